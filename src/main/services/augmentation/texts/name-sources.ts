@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import {
   DERIVED_DATASTORES,
@@ -36,19 +37,19 @@ const ORIGIN = `
   WHERE block._id = @originId OR block.source_uid = iif(@originUid GLOB 'augmentation:*', @originUid, NULL)
   ORDER BY block._id = @originId DESC LIMIT 1`;
 
-/** Earlier versions have kept texts that don't tell which source they follow. Answers how many it has looked at. */
-export function nameSources(vault: QueryConnection, mostTexts = Number.MAX_SAFE_INTEGER): number {
+/** Earlier versions have kept texts that don't tell which source they follow. */
+export function nameSources(vault: QueryConnection, mostTexts = Number.MAX_SAFE_INTEGER): void {
   const texts = vault.all<NamelessText>(NAMELESS_TEXTS, mostTexts);
-  if (texts.length === 0) return 0;
+  if (texts.length === 0) return;
   const guids = vault.all<{ guid: string }>("SELECT guid FROM datastore").map(({ guid }) => guid);
   for (const text of texts) vault.run(NAME_SOURCE, findSource(vault, text, guids) ?? null, text.id);
-  return texts.length;
 }
 
 /** The same, little by little. */
 export async function nameAllSources(connect: () => QueryConnection): Promise<void> {
-  const nameSome = () => writeWithoutStalling(connect, (vault) => nameSources(vault, TEXTS_AT_ONCE));
-  while ((await nameSome()) > 0);
+  while ((await readInThread(connect(), NAMELESS_TEXTS, 1)).length > 0) {
+    await writeWithoutStalling(connect, (vault) => nameSources(vault, TEXTS_AT_ONCE));
+  }
 }
 
 function findSource(

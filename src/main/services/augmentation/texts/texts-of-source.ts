@@ -1,12 +1,13 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DERIVED_DATASTORES, DERIVED_FROM, SOURCE_GUID, TEXT_DOCUMENT } from "./derived-datasource.ts";
-import { nameSources } from "./name-sources.ts";
 import { removeEmptyStore } from "./separate-closed-texts.ts";
 
 /** Whole datastores, or one document of a project by the number of its root. */
 export interface TextOrigin {
   readonly guids: readonly string[];
   readonly documentId?: number | undefined;
+  /** Only texts with a higher number. */
+  readonly after?: number;
 }
 
 export interface DerivedText {
@@ -17,7 +18,8 @@ export interface DerivedText {
 const OF_SOURCES = `
   SELECT _id AS id, source_uid AS uid, ${DERIVED_FROM} AS origin, ${TEXT_DOCUMENT} AS document
   FROM block INDEXED BY idx_block_datastore
-  WHERE datastore IN (${DERIVED_DATASTORES}) AND ${SOURCE_GUID} IN (SELECT value FROM json_each(@guids))`;
+  WHERE datastore IN (${DERIVED_DATASTORES}) AND ${SOURCE_GUID} IN (SELECT value FROM json_each(@guids))
+    AND _id > @after`;
 
 // Earlier versions have kept texts that tell only their paragraph, or the text that they were made of.
 const OF_DOCUMENT = `
@@ -29,15 +31,9 @@ const OF_DOCUMENT = `
   SELECT id, uid FROM text WHERE id IN (SELECT id FROM found)`;
 
 /** Finds all summaries and translations that go back to it, as a query with its values. */
-export function findTexts({ guids, documentId }: TextOrigin): [sql: string, values: object] {
-  const values = { guids: JSON.stringify(guids) };
+export function findTexts({ guids, documentId, after = 0 }: TextOrigin): [sql: string, values: object] {
+  const values = { guids: JSON.stringify(guids), after };
   return documentId === undefined ? [OF_SOURCES, values] : [OF_DOCUMENT, { ...values, documentId }];
-}
-
-/** Runs within a transaction. */
-export function listTexts(vault: QueryConnection, origin: TextOrigin): DerivedText[] {
-  nameSources(vault);
-  return vault.all<DerivedText>(...findTexts(origin));
 }
 
 /** Makes texts part of what they go back to, so that they are deleted as its blocks are, whatever interrupts that. */

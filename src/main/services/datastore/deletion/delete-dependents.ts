@@ -1,11 +1,14 @@
+import { setImmediate as afterOtherWork } from "node:timers/promises";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { readInThread } from "../../../database/queries/read-in-thread.ts";
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { deleteOpenedCopies } from "../../../services/shell/opened-copies.ts";
-import { listTexts, takeTextsAlong } from "../../augmentation/texts/texts-of-source.ts";
+import { nameAllSources } from "../../augmentation/texts/name-sources.ts";
+import { type DerivedText, findTexts, takeTextsAlong } from "../../augmentation/texts/texts-of-source.ts";
 import { noteDeletedContent } from "../../context-packages/records/deleted-content.ts";
 import type { DatastoreVectors } from "../vectors/datastore-vectors.ts";
 import { toPackagedContent } from "./to-packaged-content.ts";
@@ -23,6 +26,9 @@ interface OwnPart<Result> {
   readonly removeVectors?: DatastoreVectors["cleanupEmbeddingsOfTexts"];
 }
 
+/** Taken along within some 10 ms, for which the window stands still. */
+const TEXTS_AT_ONCE = 50;
+
 const logger = OTelLoggerFactory.getLogger("kestrune.services.datastore");
 
 /**
@@ -35,17 +41,28 @@ export async function deleteDependents<Result>(
   { deleteRows, removeVectors = removeVectorsOfTexts }: OwnPart<Result> = {},
 ): Promise<Result | undefined> {
   const origin = { guids: [datastore.guid], documentId };
-  const texts = await vault.write((rows) => listTexts(rows, origin));
+  const { after } = vault.connect().get<{ after: number }>("SELECT ifnull(max(_id), 0) AS after FROM block")!;
+  await nameAllSources(() => vault.connect());
+  const texts = await readInThread<DerivedText>(vault.connect(), ...findTexts(origin));
   // Before they go: nothing else tells which vectors are theirs.
   await removeVectors(
     vault.id,
     texts.map(({ uid }) => uid),
   );
-  const result = await vault.write((rows) => {
-    const latest = listTexts(rows, origin);
+  const take = (rows: QueryConnection, taken: readonly DerivedText[]) => {
     const datastoreId = datastore._id;
-    noteDeletedContent(rows, toPackagedContent(rows, { datastoreIds: [datastoreId], documentId }, latest));
-    takeTextsAlong(rows, latest, { datastoreId, documentId });
+    noteDeletedContent(rows, toPackagedContent(rows, { datastoreIds: [datastoreId], documentId }, taken));
+    takeTextsAlong(rows, taken, { datastoreId, documentId });
+  };
+  // A source can have very many. It is marked as being deleted, so that whatever interrupts this is taken up again.
+  while (!deleteRows && texts.length > TEXTS_AT_ONCE) {
+    const some = texts.splice(-TEXTS_AT_ONCE);
+    await vault.write((rows) => take(rows, some));
+    await afterOtherWork();
+  }
+  const result = await vault.write((rows) => {
+    const newTexts = rows.all<DerivedText>(...findTexts({ ...origin, after }));
+    take(rows, [...texts, ...newTexts]);
     return deleteRows?.(rows);
   });
   await attempt(vault, () =>
