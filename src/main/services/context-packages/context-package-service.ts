@@ -108,6 +108,8 @@ export class ContextPackageService {
     const { executionId: invocationId, ctx, logger } = invocation;
     const artifactStore = await this.#findArtifactStore(vaultId);
     if (!artifactStore) return UNAVAILABLE;
+    // What is new can have the number of what was deleted while the folder was away.
+    await this.deleteWithContent(vaultId);
     const jobId = `ctxjob_${randomUUID()}`;
     const { actorId } = ctx;
     this.#jobIds.add(jobId);

@@ -229,6 +229,19 @@ it("ends the jobs that a process left behind", PATIENCE, async () => {
   });
 });
 
+it("keeps a new package whose source has the number of a deleted one", PATIENCE, async () => {
+  const { addBlock, ask, generate, notes, vault } = await startContextPackages();
+  const selectors = [{ type: "block-roots", blockIds: [addBlock("Recipe")] }];
+  await generate({ selectors });
+  await wait(SOME_MS);
+  // The vault's folder was away then, and has come back since.
+  noteDeletedContent(vault, { datastoreIds: [notes], blockIds: [] });
+  const { packageId } = await generate({ selectors });
+  await wait(SOME_MS);
+  expect(await ask("list", {})).toMatchObject({ packages: [{ packageId }] });
+  expect(listDeletedContent(vault).size).toBe(0);
+});
+
 it(
   "deletes the packages that hold what was deleted, as soon as the vault's real folder is there",
   PATIENCE,
