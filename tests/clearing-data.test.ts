@@ -129,6 +129,8 @@ it("Whoever deletes profile and settings opens nothing that was closed, and is a
   await first.ada.read("Nothing");
   await deleteData(first.ada, "User Profile");
   expect(await first.application.ended, first.application.output).toBe(0);
+  // There, browsers note the addresses of searches.
+  expect(existsSync(join(userDataFolder, "browser/Default/Favicons"))).toBe(false);
 
   const expectClosedDoor = async (ada: Person) => {
     await ada.click("link", "Settings");

@@ -4,7 +4,7 @@ import type { ShellApplication } from "./api/application.ts";
 import type { Shell } from "./api/shell.ts";
 import { ApplicationStartError } from "./application/application-start-error.ts";
 import { DesktopApplication } from "./application/desktop-application.ts";
-import { deleteMarkedProfile, locateProfile } from "./browser/browser-profile.ts";
+import { deleteHistory, deleteMarkedProfile, locateProfile } from "./browser/browser-profile.ts";
 import type { BrowserStartError } from "./browser/browser-start-error.ts";
 import type { HelperExtension } from "./browser/helper-extension.ts";
 import { OriginServer } from "./browser/origin-server.ts";
@@ -185,6 +185,7 @@ async function openScreen(options: ScreenOptions): Promise<Screen> {
     close: async () => {
       await forgetRemovedData(storage);
       await browser.close();
+      deleteHistory(userDataFolder);
       deleteMarkedProfile(userDataFolder);
     },
   });

@@ -36,6 +36,12 @@ export function deleteMarkedProfile(userDataFolder: string): void {
   rmSync(locateMark(userDataFolder));
 }
 
+/** What browsers have written down all the same. To be called while none runs. */
+export function deleteHistory(userDataFolder: string): void {
+  const folder = join(locateProfile(userDataFolder), "Default");
+  for (const name of HISTORY_FILES) rmSync(join(folder, name), DELETION);
+}
+
 /** Makes the browser's profile folder ready for a start. The caller must be the only user of the user data. */
 export async function prepareProfile(userDataFolder: string): Promise<string> {
   const profile = locateProfile(userDataFolder);
@@ -46,7 +52,7 @@ export async function prepareProfile(userDataFolder: string): Promise<string> {
   for (const name of ["SingletonLock", "SingletonSocket", "SingletonCookie"]) {
     rmSync(join(profile, name), { force: true });
   }
-  for (const name of HISTORY_FILES) rmSync(join(profile, "Default", name), { force: true });
+  deleteHistory(userDataFolder);
   const preferences = join(profile, "Default", "Preferences");
   if (existsSync(preferences)) endHistory(preferences);
   else writeFileSync(preferences, JSON.stringify(FIRST_PREFERENCES));
