@@ -1,5 +1,5 @@
 import { readdir, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { createArchiveExclusion } from "./archive-exclusion.ts";
@@ -9,7 +9,8 @@ export interface CopiedDirectory {
   readonly filesCopied: number;
   readonly bytesCopied: number;
   readonly filesSkipped: number;
-  readonly linksLeftOut: number;
+  /** Below the folder: links, and what could not be read. */
+  readonly leftOut: readonly string[];
 }
 
 /**
@@ -26,7 +27,9 @@ export async function copyArchiveDirectory(
   const { fsApi, logger } = context;
   const isExcluded = createArchiveExclusion(excludePatterns, context);
   const ownFolder = await stat(targetDir);
-  const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0, linksLeftOut: 0 };
+  const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0 };
+  const leftOut: string[] = [];
+  const leaveOut = (target: string) => leftOut.push(relative(targetDir, target));
 
   const copyEntry = async (source: string, target: string, isDirectory: boolean): Promise<void> => {
     if (isDirectory) {
@@ -40,6 +43,7 @@ export async function copyArchiveDirectory(
       copied.bytesCopied += (await fsApi.stat(source)).size;
     } else {
       copied.filesSkipped += 1;
+      leaveOut(target);
     }
   };
 
@@ -48,7 +52,7 @@ export async function copyArchiveDirectory(
       fsApi.validateReadable(source);
       for (const entry of await readdir(source, { withFileTypes: true })) {
         if (isExcluded(entry)) continue;
-        if (entry.isSymbolicLink()) copied.linksLeftOut += 1;
+        if (entry.isSymbolicLink()) leaveOut(join(target, entry.name));
         if (!entry.isDirectory() && !entry.isFile()) continue;
         await copyEntry(join(source, entry.name), join(target, entry.name), entry.isDirectory());
       }
@@ -56,6 +60,7 @@ export async function copyArchiveDirectory(
       const message = messageOf(error);
       logger.warn("[SourceArchive] Error during directory copy", { source, error: message });
       copied.filesSkipped += 1;
+      leaveOut(target);
       if (required) {
         throw new Error(`Required source archive directory copy failed: ${message}`, { cause: error });
       }
@@ -63,5 +68,5 @@ export async function copyArchiveDirectory(
   };
 
   await copyFolder(fsApi.toPhysicalPath(sourceDir), targetDir);
-  return copied;
+  return { ...copied, leftOut };
 }

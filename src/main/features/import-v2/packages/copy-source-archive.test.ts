@@ -119,7 +119,7 @@ it("keeps a folder without links, excluded entries and itself", async () => {
   ]);
   expect(existsSync(join(dataDir, "all/staging/data/all"))).toBe(false);
   // Whoever reads the copy must not take the link's target for deleted.
-  expect(manifest().directory).toEqual({ name: "all", fileCount: 2, isPartial: true });
+  expect(manifest().directory).toMatchObject({ name: "all", fileCount: 2, isPartial: true });
 });
 
 it("only points to a source that stays where it is", async () => {

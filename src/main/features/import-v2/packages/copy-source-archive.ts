@@ -1,3 +1,4 @@
+import { hash } from "node:crypto";
 import { join } from "node:path";
 import { mapConcurrently } from "../../../libs/map-concurrently.ts";
 import { messageOf } from "../../../libs/message-of.ts";
@@ -114,7 +115,10 @@ async function copyContent(
     result.filesSkipped = copied.filesSkipped;
     // The copy of a copy lacks what the first one did.
     const isSourcePartial = context.input.metadata?.isPartialSource === true;
-    result.isPartial = isSourcePartial || copied.filesSkipped + copied.linksLeftOut > 0;
+    result.isPartial = isSourcePartial || copied.leftOut.length > 0;
+    if (!isSourcePartial && result.isPartial) {
+      result.leftOut = hash("sha256", copied.leftOut.toSorted().join("\n"));
+    }
     return result;
   }
   const files = archive.type === "files" ? archive.files : [archive.file];

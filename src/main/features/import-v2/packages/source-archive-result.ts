@@ -11,4 +11,6 @@ export interface SourceArchiveResult {
   filesSkipped: number;
   /** Whether a folder's copy lacks something of it: what could not be read, and links. */
   isPartial: boolean;
+  /** The checksum of what that is. Nothing where nobody knows it. */
+  leftOut?: string;
 }

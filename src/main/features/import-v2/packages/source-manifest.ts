@@ -28,6 +28,8 @@ export const SourceManifestContentSchema = z.object({
         fileCount: z.number(),
         /** True when unreadable files or links were left out. */
         isPartial: z.boolean().optional(),
+        /** By this checksum, two copies tell that they lack the same. */
+        leftOut: z.string().optional(),
       })
       .optional(),
     rootPath: z.string().optional(),
@@ -85,7 +87,7 @@ export async function writeSourceManifest(
 
 function describeContent(
   info: SourceArchiveDescriptor,
-  { fileCount, isPartial }: SourceArchiveResult,
+  { fileCount, isPartial, leftOut }: SourceArchiveResult,
 ): Partial<SourceManifest["archive"]> {
   switch (info.type) {
     case "file":
@@ -94,7 +96,7 @@ function describeContent(
     case "files":
       return { files: info.files.map(({ name, sizeBytes }) => ({ name, sizeBytes })) };
     case "directory":
-      return { directory: { name: info.dirName, fileCount, ...(isPartial && { isPartial }) } };
+      return { directory: { name: info.dirName, fileCount, ...(isPartial && { isPartial, leftOut }) } };
     case "manifest":
       return { rootPath: info.rootPath, entries: [...info.entries] };
     default:

@@ -88,7 +88,8 @@ function replaces(
   name: string | undefined,
   importer: Importer | undefined,
 ): boolean {
-  if (newer.isDamaged || newer.names.length === 0 || !importer) return false;
+  const isReadToEnd = !newer.isDamaged || (newer.leftOut !== undefined && newer.leftOut === older.leftOut);
+  if (!isReadToEnd || newer.names.length === 0 || !importer) return false;
   const isOfPlace = isAtSamePlace(newer, older, importer);
   // A program's own database is copied whole each time, whatever the program has forgotten since.
   const isOfProgram = importer.guide.mainFile?.isInUse === true && newer.archive === undefined;

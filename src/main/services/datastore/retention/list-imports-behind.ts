@@ -33,6 +33,8 @@ export interface ImportBehind {
   readonly isReplaced: boolean;
   /** Whether it could be read only in part. */
   readonly isDamaged: boolean;
+  /** If that is only since its folder holds links or unreadable files that make no entries, the checksum of these. */
+  readonly leftOut?: string;
   /** The checksum of what the vault had to keep as the files lacked it: "" for nothing, null where nobody knows. */
   readonly kept: string | null;
   /** Whether the source then held nothing that these files lacked. */
@@ -158,7 +160,8 @@ async function readImport(
   const manifest = archive ? { archive } : await readKeptManifest(datastoreDir, sequence);
   const { missingParts, isPartlyUnread, keptChecksum, keepsAll } = data?.statistics ?? {};
   const isUnread = isPartlyUnread ?? (await mayBePartlyUnread(datastoreDir, sequence));
-  const isDamaged = !data || isUnread || manifest?.archive.directory?.isPartial === true;
+  const { isPartial = false, leftOut } = manifest?.archive.directory ?? {};
+  const isDamaged = !data || isUnread || isPartial;
   const kept = keptChecksum ?? (keepsAll ? null : "");
   const place = normalizeSourceUri(chosen ?? "");
   return {
@@ -169,6 +172,7 @@ async function readImport(
     isGivenUp,
     isReplaced: isGivenUp && !hasGoneBack,
     isDamaged,
+    ...(data && !isUnread && leftOut !== undefined && { leftOut }),
     kept,
     isWhole: missingParts === undefined && !isDamaged && kept === "",
   };
