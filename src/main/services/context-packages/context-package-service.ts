@@ -27,7 +27,7 @@ import type { ExecutionContext } from "../../database/context/execution-context.
 import { DatabaseAPI } from "../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../database/database-infrastructure.ts";
 import { openUserVault, type UserVault, type VaultDoors } from "../../database/vault/open-user-vault.ts";
-import { isVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
+import { isVaultFolder, requireVaultFolder } from "../../filesystem/guards/require-vault-folder.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
 import { type ReadingScope, readingScopeOf, readsAll } from "../reading-scope/reading-scope.ts";
 import { withoutNamesOfWithheld } from "../source-selection/queries/list-left-out-sources.ts";
@@ -297,6 +297,7 @@ export class ContextPackageService {
     if (!(await isVaultFolder(vault).catch(() => false))) return undefined;
     return new ArtifactStore({
       rootDir: join(vault.path, VAULT_DATA_ENTRIES.application, "context-packages"),
+      requireFolder: () => requireVaultFolder(vault),
     });
   }
 

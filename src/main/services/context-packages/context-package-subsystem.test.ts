@@ -161,6 +161,18 @@ it.each(["source-resolution", "package-record", "projection", "artifact-write", 
   },
 );
 
+it("writes nothing into what takes the place of a folder that is locked meanwhile", PATIENCE, async () => {
+  const { addBlock, dataPath, eventBus, generate } = await startContextPackages();
+  eventBus.subscribe(ContextPackageEvents.STAGE_STARTED, ({ data }) => {
+    if ((data as { stage: string }).stage !== "projection") return;
+    renameSync(dataPath, `${dataPath} on a locked drive`);
+    mkdirSync(dataPath);
+  });
+  const { status } = await generate({ selectors: [{ type: "block-roots", blockIds: [addBlock("Recipe")] }] });
+  expect(status).toBe("failed");
+  expect(readdirSync(dataPath)).toEqual([]);
+});
+
 it("stops making a package that is deleted meanwhile", PATIENCE, async () => {
   const { addBlock, eventBus, generate, packagesFolder, vault } = await startContextPackages();
   const stages: string[] = [];

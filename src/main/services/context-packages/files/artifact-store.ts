@@ -40,9 +40,15 @@ const USER_ONLY = 0o700;
 /** The files of a vault's packages. A package is written aside and put into its place as a whole. */
 export class ArtifactStore {
   readonly rootDir: string;
+  readonly #requireFolder: (() => Promise<void>) | undefined;
 
-  constructor({ rootDir }: { readonly rootDir: string }) {
+  /** Whoever writes says how to find out that the vault's folder is still there: packages can take minutes. */
+  constructor({
+    rootDir,
+    requireFolder,
+  }: { readonly rootDir: string; readonly requireFolder?: () => Promise<void> }) {
     this.rootDir = resolve(rootDir);
+    this.#requireFolder = requireFolder;
   }
 
   async writeStagingArtifact({
@@ -53,6 +59,7 @@ export class ArtifactStore {
   }: ArtifactContent): Promise<StagedArtifact> {
     const absolutePath = this.packagePath("staging", packageId, artifactRef);
     const bytes = Buffer.from(content);
+    await this.#requireFolder?.();
     try {
       await mkdir(dirname(absolutePath), { recursive: true, mode: USER_ONLY });
       await AtomicOperations.atomicWriteBuffer(absolutePath, bytes);
