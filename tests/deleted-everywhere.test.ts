@@ -6,14 +6,18 @@ import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js"
 import Database from "better-sqlite3";
 import { expect, it, onTestFinished } from "vitest";
 import { ActionRegistryIpcChannel } from "../shared/channels/actions.ts";
+import { AugmentationIpcChannel } from "../shared/channels/augmentation.ts";
 import { DatastoreIpcChannel } from "../shared/channels/datastore.ts";
 import { ProjectIpcChannel } from "../shared/channels/projects.ts";
 import { SettingsIpcChannel } from "../shared/channels/settings.ts";
+import { SettingsLegacyIpcChannel } from "../shared/channels/settings-legacy.ts";
 import { VaultIpcChannel } from "../shared/channels/vault.ts";
 import type { McpClientConfig } from "../shared/mcp-bridge/bridge-status.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { ask } from "./support/ask.ts";
 import { importNotes } from "./support/import-notes.ts";
+import { openSecureStorage } from "./support/open-secure-storage.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -66,7 +70,11 @@ it.each([{ meaning: "on" }, { meaning: "off" }])(
     writeEmbeddingModel(modelPath);
     const dialogs = join(tempFolder(), "dialogs.json");
     writeFileSync(dialogs, JSON.stringify({ "Select GGUF Embedding Model": [modelPath] }));
-    const environment = { KESTRUNE_E2E_DIALOGS: dialogs };
+    const services = await ModelServices.start(({ sent }) => ({
+      text: `Das ${sent.match(WORD)?.at(-1)} schläft.`,
+    }));
+    onTestFinished(() => services.close());
+    const environment = { ...services.environment, KESTRUNE_E2E_DIALOGS: dialogs };
     const first = startApplication({ environment });
     const { userDataFolder } = first;
     const ada = new Person(await first.mainPage());
@@ -107,9 +115,25 @@ it.each([{ meaning: "on" }, { meaning: "off" }])(
     const words = ["single", "first", "second", "closed", "vault", "document", "project"];
     const stored = new Map(words.map((word) => [word, find(word)]));
     database.close();
+    await openSecureStorage(ada.page);
+    const token = { userInitiated: true, service: "openai", token: "sk-of-ada" };
+    await ask(ada.page, SettingsLegacyIpcChannel.SET_TOKEN, token);
+    await ada.click("link", "Browse");
+    await ada.click("treeitem", /^note/, "right");
+    await ada.click("menuitem", "Sum up or translate");
+    await ada.click("radio", "Translation into English");
+    await ada.click("combobox", "Written by");
+    await ada.click("option", /GPT-5\.4 Mini/i);
+    await ada.click("button", "Translate");
+    await ada.read("schläft.");
+    await ada.click("button", "Close");
+    const blockIds = [...stored.values()].map(({ id }) => id);
+    const { jobId } = await run("augment.translate", { blockIds });
+    const readKept = () => request(AugmentationIpcChannel.GET_KEPT_TEXTS, { jobId });
+    await expect.poll(readKept, { timeout: 30_000 }).toMatchObject({ texts: { length: words.length } });
     for (const [word, { id }] of stored) {
-      const outputText = `Das ${word}quokka schläft.`;
-      await run("augment.promote", { sourceBlockId: id, actionId: "augment.translate", outputText });
+      const outputText = `A ${word}quokka is asleep.`;
+      await run("augment.promote", { sourceBlockId: id, actionId: "augment.summarize", outputText });
       const selectors = [{ type: "block-roots", blockIds: [id] }];
       await run("context.package.generate", { vaultId, selectors, title: word });
       await run("block.previewAiMetadata", { blockIds: [String(id)] });
@@ -123,10 +147,14 @@ it.each([{ meaning: "on" }, { meaning: "off" }])(
       .toBe(words.length);
 
     const program = await connectProgram(ada);
-    for (const word of words) {
-      await program.callTool({ name: "vault_search_lexical", arguments: { query: `${word}quokka` } });
-    }
+    const read = async (name: string, query: object) => {
+      const answer = await program.callTool({ name, arguments: { ...query } });
+      expect(JSON.stringify(answer), name).toContain("quokka sleeps");
+    };
+    for (const word of words.slice(0, 5)) await read("vault_search_lexical", { query: `${word}quokka` });
     const { projectId, viewId } = letter;
+    await read("project_listDocumentBlocks", { projectId, viewId });
+    await read("project_listDocumentBlocks", { projectId: project.projectId });
     const rewriting = program.callTool({
       name: "project_replaceDocumentContent",
       arguments: { projectId, viewId, rows: [{ content: "All is new." }] },
