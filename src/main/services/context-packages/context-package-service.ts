@@ -109,7 +109,7 @@ export class ContextPackageService {
     const artifactStore = await this.#findArtifactStore(vaultId);
     if (!artifactStore) return UNAVAILABLE;
     // What is new can have the number of what was deleted while the folder was away.
-    await this.deleteWithContent(vaultId);
+    await this.#catchUpOnDeletions(vaultId);
     const jobId = `ctxjob_${randomUUID()}`;
     const { actorId } = ctx;
     this.#jobIds.add(jobId);
@@ -124,8 +124,7 @@ export class ContextPackageService {
       .catch((error) => logger.error("Context package runner failed", { error, jobId, vaultId }))
       .finally(() => this.#unfinished.delete(jobId))
       // Something of it may have been deleted since it was read.
-      .then(() => (this.#ending.signal.aborted ? undefined : this.deleteWithContent(vaultId)))
-      .catch((error) => logger.warn("Context packages may hold what was deleted", { error, vaultId }));
+      .then(() => this.#catchUpOnDeletions(vaultId));
     return { success: true, jobId, status: "queued" };
   }
 
@@ -243,6 +242,14 @@ export class ContextPackageService {
     const jobStore = this.#createJobStore(user, { isInBackground: true });
     const packageIds = await jobStore.failAbandonedJobs(vaultId, this.#jobIds, ABANDONED);
     for (const packageId of packageIds) await artifactStore.discardPackage(packageId);
+  }
+
+  async #catchUpOnDeletions(vaultId: string): Promise<void> {
+    try {
+      if (!this.#ending.signal.aborted) await this.deleteWithContent(vaultId);
+    } catch (error) {
+      this.#parts.logger.warn("Context packages may hold what was deleted", { error, vaultId });
+    }
   }
 
   /** Lets go of the jobs that are under way. */
