@@ -141,8 +141,8 @@ it(
     expect(found).toMatchObject({
       copies: [{ name: "Photos.enex" }],
       lost: [
-        { name: "Recipes.enex", hasOlderCopy: false },
         { name: "Travel.enex", hasOlderCopy: false },
+        { name: "Recipes.enex", hasOlderCopy: false },
       ],
     });
     expect(await freeSpace("evernote", 4)).toMatchObject({ events: [] });
