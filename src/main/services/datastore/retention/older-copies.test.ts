@@ -182,6 +182,25 @@ it("those of a folder with a link go, too, but not the one that has what another
   expect(copiesOf(guid!)).toEqual([3, 4]);
 });
 
+it("a folder stays that alone has a note which was first chosen by itself, and is gone from there", async () => {
+  writeFiles(vault.folder, {
+    "Work/plan.md": "Grow",
+    "Letters/Ann.md": "Dear Ann",
+    "Letters/Bob.md": "Dear Bob",
+  });
+  const bring = (name: string, guid?: string) =>
+    importInThread(vault, "markdown", join(vault.folder, name), guid);
+  const guid = (await bring("Work")).datastoreGuid!;
+  await bring("Letters/Ann.md", guid);
+  writeFiles(vault.folder, { "Letters/Ann.md": "Dear Ann, again" });
+  await bring("Letters", guid);
+  rmSync(join(vault.folder, "Letters/Ann.md"));
+  writeFiles(vault.folder, { "Letters/Bob.md": "Dear Bob, again" });
+  await bring("Letters", guid);
+  await clear(guid);
+  expect(copiesOf(guid)).toEqual(expect.arrayContaining([1, 3, 4]));
+});
+
 it("a folder stays when later exports were single files, which have no pictures beside them", async () => {
   const folder = join(vault.folder, "export");
   let guid: string | undefined;

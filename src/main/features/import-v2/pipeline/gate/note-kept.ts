@@ -42,14 +42,16 @@ export function listReadFiles(context: PipelineContext, vault: QueryConnection):
   ];
 }
 
-/** The source's own folder, and those from elsewhere that the chosen one holds, or in which it lies. */
+/** The source's own folder, and what came from elsewhere and lies in the chosen one, or holds it. */
 function listReadFolders(context: PipelineContext, vault: QueryConnection): readonly string[] {
   const source = findEarlierSource(vault, context);
   if (!source) return [];
   const chosen = originalPlaceOf((context.input.source as { readonly path: string }).path, context);
   const isRead = (path: string) => path !== "" && (isInside(path, chosen) || isInside(chosen, path));
   const own = isRead(source.place) ? source.findFolderName() : undefined;
-  const others = source.folders.filter(({ path }) => isRead(path)).map(({ name }) => name);
+  const others = [...source.folders, ...source.files]
+    .filter(({ path }) => isRead(path))
+    .map(({ name }) => name);
   return own === undefined ? others : [own, ...others];
 }
 
