@@ -40,14 +40,22 @@ export async function findRehydratableDatastores(dataFolder: string): Promise<Re
 
 /** Those that have a description and blocks, the newest first. */
 export async function* listDescribedPackages(datastoreFolder: string): AsyncGenerator<DescribedPackage> {
-  const folder = join(datastoreFolder, "events");
+  for await (const event of listDescriptions(datastoreFolder)) {
+    const csvPath = await findBlocks(event);
+    if (csvPath !== undefined) yield { ...event, csvPath };
+  }
+}
+
+async function* listDescriptions(datastoreFolder: string): AsyncGenerator<Omit<DescribedPackage, "csvPath">> {
+  const parent = join(datastoreFolder, "events");
   // A folder with more than a number in its name was left by a crash in the middle of a change.
-  const sequences = (await listFolder(folder))
+  const sequences = (await listFolder(parent))
     .filter((name) => EVENT_SEQUENCE_PATTERN.test(name))
     .sort((one, other) => Number(other) - Number(one));
   for (const name of sequences) {
-    const event = await readPackage(join(folder, name), Number(name));
-    if (event) yield event;
+    const folder = join(parent, name);
+    const metadata = (await isFolder(folder)) && (await readMetadataSafe(join(folder, "metadata.json")));
+    if (metadata) yield { folder, sequence: Number(name), metadata };
   }
 }
 
@@ -56,26 +64,29 @@ async function findNewestPackage(
 ): Promise<Omit<RehydratableDatastore, "guid"> | undefined> {
   let newest: DescribedPackage | undefined;
   for await (const event of listDescribedPackages(datastoreFolder)) {
-    newest ??= event;
-    // Every rewind is packaged under the same name, whatever its datastore's data comes from.
-    if (event.metadata.datasourceName === REWIND_PACKAGE) continue;
-    return describe(newest, event.metadata.datasourceName);
+    newest = event;
+    break;
   }
-  return newest && describe(newest, newest.metadata.datasourceName);
+  if (!newest) return undefined;
+  // Every rewind is packaged under the same name, whatever its datastore's data comes from. The imports before it may have
+  // no blocks any more, since space was freed.
+  for await (const { metadata } of listDescriptions(datastoreFolder)) {
+    if (metadata.datasourceName !== REWIND_PACKAGE) return describe(newest, metadata.datasourceName);
+  }
+  return describe(newest, newest.metadata.datasourceName);
 }
 
 function describe({ csvPath, sequence, metadata }: DescribedPackage, datasourceName: string) {
   return { datasourceName, csvPath, latestSequence: sequence, metadata };
 }
 
-async function readPackage(folder: string, sequence: number): Promise<DescribedPackage | undefined> {
-  if (!(await isFolder(folder))) return undefined;
-  const metadata = await readMetadataSafe(join(folder, "metadata.json"));
-  if (!metadata) return undefined;
+async function findBlocks({
+  folder,
+  metadata,
+}: Omit<DescribedPackage, "csvPath">): Promise<string | undefined> {
   const csvPath = resolve(folder, metadata.files?.blocks ?? DEFAULT_BLOCKS_FILE);
   const isOwn = csvPath !== folder && isInside(folder, csvPath);
-  if (!isOwn || !(await examine(csvPath))?.isFile()) return undefined;
-  return { folder, csvPath, sequence, metadata };
+  return isOwn && (await examine(csvPath))?.isFile() ? csvPath : undefined;
 }
 
 async function isFolder(path: string): Promise<boolean> {

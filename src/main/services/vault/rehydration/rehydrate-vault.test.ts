@@ -200,6 +200,7 @@ it("rebuilds a source that was taken back to an earlier state as it was then, un
   cpSync(packageOf(vault, notesGuid, 1), rewound, { recursive: true });
   const importId = `reconstruct-${notesGuid}-1`;
   changeMetadata(rewound, { datasourceName: "rewind", sequence: 3, importId });
+  for (const cleared of [1, 2]) rmSync(join(packageOf(vault, notesGuid, cleared), "blocks.csv"));
 
   await rehydrate(vault);
   const rebuilt = await openRebuilt(vault);
