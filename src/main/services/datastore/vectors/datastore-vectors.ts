@@ -1,6 +1,7 @@
 import { setImmediate as afterOtherWork } from "node:timers/promises";
 import { resolveVaultDb } from "../../../database/resolve-vault-db.ts";
 import type { VaultWorker } from "../../../database/worker/vault-worker.ts";
+import { chunksOf } from "../../../libs/chunks-of.ts";
 import { iterateRowsWithinBudget } from "../../../libs/iterate-rows-within-budget.ts";
 import type { CollectionTask, EmbedTaskResult } from "../../embeddings/embed-task.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
@@ -85,9 +86,11 @@ export class DatastoreVectors {
 
   /** The same for derived texts. They move between datastores, and their vectors may still lie under a former one. */
   async cleanupEmbeddingsOfTexts(vaultId: string, blockGuids: readonly string[]): Promise<void> {
-    if (blockGuids.length === 0) return;
     try {
-      await this.#cleanUpPage(vaultId, undefined, blockGuids);
+      for (const page of chunksOf(blockGuids, BLOCK_GUID_PAGE_ROWS)) {
+        await this.#cleanUpPage(vaultId, undefined, page);
+        await afterOtherWork();
+      }
     } catch (error) {
       this.#services.logger.error("[DatastoreService] Vectors of derived texts are left", { vaultId, error });
     }
