@@ -1,8 +1,10 @@
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ReconciliationCorruptionError } from "../../../features/import-v2/packages/reconciliation-corruption-error.ts";
 import { DatastoreOpenPipeline, type DatastoreOpenSteps } from "./datastore-open-pipeline.ts";
 
-const FOLDER = "/vault/datastores/mail";
+const FOLDER = join(tmpdir(), "datastores/mail");
 
 function openPipeline() {
   const calls: string[] = [];
@@ -46,6 +48,13 @@ const ALL_STEPS = [
   "tail prunes",
   "index",
 ];
+
+it("leaves all for later while the vault's drive is unplugged", async () => {
+  const { pipeline, takeCalls } = openPipeline();
+  const opening = pipeline.ensureResourceIndexForDatastore("/unplugged/vault/datastores/mail", "mail");
+  await expect(opening).rejects.toThrow("The vault's folder is no longer there: /unplugged/vault.");
+  expect(takeCalls()).toEqual([]);
+});
 
 it("brings a folder in order once, however many ask and whatever fails on the way", async () => {
   const { logger, open, steps, takeCalls } = openPipeline();

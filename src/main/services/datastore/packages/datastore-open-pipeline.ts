@@ -1,10 +1,11 @@
-import { basename } from "node:path";
+import { basename, join } from "node:path";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { CommitReconcileOutcome } from "../../../features/import-v2/packages/commit-journal-reconcile.ts";
 import type { EnsuredResourceIndex } from "../../../features/import-v2/packages/ensure-resource-index.ts";
 import type { PendingCompactionOutcome } from "../../../features/import-v2/packages/process-pending-compactions.ts";
 import { ReconciliationCorruptionError } from "../../../features/import-v2/packages/reconciliation-corruption-error.ts";
 import type { ResourceIndexDamage } from "../../../features/import-v2/packages/resource-index.ts";
+import { requireFolder } from "../../../filesystem/guards/require-folder.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 
 export interface PruneOutcome {
@@ -48,8 +49,10 @@ export class DatastoreOpenPipeline {
     this.#logger = logger;
   }
 
-  /** Fails only for a datastore whose files contradict the journal of its imports. */
+  /** Fails only while the vault’s folder is away, and for a datastore whose files contradict the journal of its imports. */
   async ensureResourceIndexForDatastore(datastoreDir: string, datastoreGuid: string): Promise<void> {
+    // While the vault's drive is unplugged, no file is missing, and nothing may be settled without them.
+    await requireFolder(join(datastoreDir, "../.."));
     if (this.#indexEnsured.has(datastoreDir)) return;
     if (basename(datastoreDir) !== datastoreGuid)
       throw new Error(`Not a datastore's folder: ${datastoreGuid}`);

@@ -44,6 +44,8 @@ interface FileCardProps {
   readonly address?: string | undefined;
   readonly actions?: MenuGroups;
   readonly isMissing?: boolean;
+  /** Nobody can tell now whether the vault has it. */
+  readonly isOutOfReach?: boolean;
   /** Shows the file in the card's place. */
   readonly onShow?: (() => void) | undefined;
   /** Does the same for all other pictures and videos. */
@@ -57,7 +59,8 @@ export function FileCard({
   file,
   address,
   actions = [],
-  isMissing,
+  isOutOfReach,
+  isMissing = isOutOfReach,
   onShow,
   onShowAlways,
   onImport,
@@ -69,7 +72,7 @@ export function FileCard({
   const facts = [
     describeKind(file),
     file.sizeBytes && formatBytes(file.sizeBytes),
-    isMissing && "not in the vault",
+    isOutOfReach ? "can’t be reached now" : isMissing && "not in the vault",
   ];
   return (
     <RightClickMenu groups={actions} disabled={isMissing || !open}>

@@ -37,11 +37,11 @@ function LocalMedia({ file }: { file: MediaFile }) {
   const [asked, setAsked] = useState(askedFor.has(id) ? "before" : "never");
   const [isUnreadable, setUnreadable] = useState(false);
   const { data: stored, isError } = useStoredFile(file.storedUri);
-  const isMissing = id === "" || stored === null || isError;
+  const isMissing = id === "" || stored === null;
   const address = file.data ?? stored?.address;
   const actions = stored ? menuOf("file", fileAt(stored, file.name)) : [];
 
-  const Shown = isUnreadable || isMissing ? undefined : SHOWN[file.kind];
+  const Shown = isUnreadable || isMissing || isError ? undefined : SHOWN[file.kind];
   if (Shown && (asked !== "never" || isShownAtOnce(rendering, datasourceName, file))) {
     return (
       <Shown
@@ -63,7 +63,8 @@ function LocalMedia({ file }: { file: MediaFile }) {
       file={file}
       address={address}
       actions={actions}
-      isMissing={isMissing}
+      isMissing={isMissing || isError}
+      isOutOfReach={isError}
       onShow={Shown && show}
       onShowAlways={
         showAlways &&
