@@ -52,7 +52,10 @@ export const listUnrepairableFiles = (task: CopiesTask): Promise<readonly string
   withVault(task, async (datastore) => {
     const counting = await findCountingCopies(datastore);
     const importer = findImporter(datastore);
-    return counting && importer ? chooseCopiesToRepair(counting, importer).unread : [];
+    if (!counting || !importer) return [];
+    const { read, unread } = chooseCopiesToRepair(counting, importer);
+    // Without any, nothing is repaired, and the repair says why: the vault's drive may only be unplugged.
+    return read.length > 0 ? unread : [];
   });
 
 export function previewPrune(task: RetentionTask): Promise<PrunePlan> {
