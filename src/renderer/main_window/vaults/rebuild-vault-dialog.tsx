@@ -114,7 +114,7 @@ function RebuildPlan({ vaultId, name, problem }: RebuildPlanProps) {
                 What you have changed in projects, collections and tags since {formatDay(data.copyTime)}
               </LossLine>
             )}
-            <LossLine>What Activity has listed so far</LossLine>
+            <LossLine>What Activity has listed so far, and the earlier states of your sources</LossLine>
           </Part>
         )}
       </div>
