@@ -1,14 +1,19 @@
 import { expect, it } from "vitest";
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import { ActionRegistry } from "../action-registry/action-registry.ts";
+import type { DatastoreKey } from "../datastore/datastore-queries.ts";
+import { bindServices } from "../testing/bind-services.ts";
 import { createInboxActions, type InboxOperations, UNKNOWN_INBOX } from "./create-inbox-actions.ts";
 
 it("tells agents of the inboxes of vaults that are open to them, and lets only people change any", async () => {
   const config = { vaultId: "vault-1", enabled: true, folderPath: null, createdAt: 1, updatedAt: 1 };
   const status = { ...UNKNOWN_INBOX.status, folderPath: "/inbox" };
-  const unsupported = { path: "/inbox/a.xyz", datastoreGuid: null };
+  const open = { path: "/inbox/notes.md", datastoreGuid: "open" };
+  const unsupported = { path: "/inbox/HIV test.xyz", datastoreGuid: null };
   const closed = { path: "/inbox/diary.md", datastoreGuid: "closed" };
-  const entries = [unsupported, closed].map((entry, rowId) => ({
+  const findDatastoreOpenToAi = async (_: string, { value }: DatastoreKey) => (value === "open" ? 1 : null);
+  bindServices({ DatastoreSubsystem: { service: { findDatastoreOpenToAi } } });
+  const entries = [open, unsupported, closed].map((entry, rowId) => ({
     ...entry,
     rowId,
     status: "imported",

@@ -22,13 +22,14 @@ export async function mayKnowDatastore(
   return typeof id === "number" && coversDatastore(reader, id);
 }
 
-/** Leaves out what is about datastores that aren't there for the caller. */
+/** Leaves out what is about datastores that aren't there for the caller. AI doesn't learn of what belongs to none, either. */
 export async function keepWhatCallerMayKnow<Row extends { readonly datastoreGuid: string | null }>(
   rows: readonly Row[],
   vaultId: string,
   invocation: Invocation,
 ): Promise<Row[]> {
-  const known = new Set<string | null>([null]);
+  if (!readingScopeOf(invocation, vaultId).isForAi) return [...rows];
+  const known = new Set<string | null>();
   for (const guid of new Set(rows.map(({ datastoreGuid }) => datastoreGuid))) {
     if (guid !== null && (await mayKnowDatastore(vaultId, guid, invocation))) known.add(guid);
   }

@@ -315,6 +315,38 @@ it("keeps callers to their datastores, also in the background", async () => {
   expect(await run("augment.promote", promotion, narrow(user, open))).toMatchObject({ success: false });
 });
 
+it("tells an agent of a closed entry as little as of one that isn't there, and asks nobody about either", async () => {
+  const { addDatastore, addBlock, choose, registry, run, texts } = await openTexts();
+  const requestApproval = vi.fn(async () => ({ status: "approved" }) as const);
+  registry.setHITLAdapter({ requestApproval });
+  const agent = agentContext("trusted", VAULT).withEnvironment({ activeVaultId: VAULT });
+  const letter = "words ".repeat(3000);
+  const open = addBlock(addDatastore(), letter);
+  const closed = addBlock(addDatastore("denied"), letter);
+  const missing = closed + 1;
+  const seen = async (id: number, actionId: string, input: object) => {
+    const result = await run(actionId, input, agent);
+    return JSON.stringify(result.success ? result.data : result.error).replaceAll(String(id), "this");
+  };
+  const [ofClosed, ofMissing] = await Promise.all(
+    [closed, missing].map((id) => {
+      const promotion = { sourceBlockId: id, actionId: "augment.summarize", outputText: "A letter" };
+      return seen(id, "augment.promote", promotion);
+    }),
+  );
+  expect(ofClosed).toContain("There is no block this here.");
+  expect(ofClosed).toBe(ofMissing);
+  expect(requestApproval).not.toHaveBeenCalled();
+
+  const sumUp = (id: number) => seen(id, "augment.summarize", { blockIds: [open, id] });
+  expect(await sumUp(closed)).toBe(await sumUp(missing));
+  choose(REMOTE);
+  await texts.handleEgressConsentMutation(CONSENT, "grant");
+  expect(await run("augment.summarize", { blockIds: [open, closed, missing] }, agent)).toMatchObject({
+    data: { note: "This covers only the beginning of the entry." },
+  });
+});
+
 it("says that nothing can read pictures, and writes nothing", async () => {
   const { addDatastore, addBlock, run, listDerived } = await openTexts();
   const datastore = addDatastore();

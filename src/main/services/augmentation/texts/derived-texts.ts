@@ -14,7 +14,7 @@ import type { CutFact } from "../../action-registry/summarize-input.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import type { ActionWorkRuntime } from "../../action-registry/work/action-work-runtime.ts";
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
-import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
+import { type ReadingScope, readingScopeOf } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import {
   type AugmentationDescriptor,
@@ -42,7 +42,7 @@ import { TextEngines } from "./engines/text-engines.ts";
 import { measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
 import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
-import { promoteText } from "./promote-text.ts";
+import { preparePromotion, promoteText } from "./promote-text.ts";
 import { listTextJobs, readKeptTexts } from "./text-jobs.ts";
 import type { TextServices } from "./text-services.ts";
 
@@ -87,7 +87,8 @@ export class DerivedTexts {
     // Work in the background would no longer hear of it.
     if (context.abortSignal?.aborted) throw new Error(CANCELLED);
     const { value, job } = await runtime.execute(workActionId, input, { ...context, approvedCard });
-    const note = isRemoteSummary ? await this.#noteBeginnings(input.blockIds, vaultId) : undefined;
+    const reader = readingScopeOf(context, vaultId);
+    const note = isRemoteSummary ? await this.#noteBeginnings(input.blockIds, vaultId, reader) : undefined;
     return { ...AugmentOutputSchema.parse(value), ...(job && { jobId: job.jobId }), ...(note && { note }) };
   }
 
@@ -97,6 +98,11 @@ export class DerivedTexts {
     isDurable: boolean,
   ): Promise<AugmentOutput> {
     return deriveTexts(request, descriptor, isDurable, { services: this.#services, engines: this.#engines });
+  }
+
+  /** Refuses what can't be kept, before anybody is asked. */
+  async checkPromotion(input: PromoteInput, invocation: ActionInvocationContext): Promise<void> {
+    await preparePromotion(input, invocation, this.#services);
   }
 
   promote(input: PromoteInput, invocation: ActionInvocationContext): Promise<PromoteOutput> {
@@ -140,8 +146,12 @@ export class DerivedTexts {
   }
 
   /** Of summaries that are written in the background, nothing else is answered. */
-  async #noteBeginnings(blockIds: readonly number[], vaultId: string): Promise<string | undefined> {
-    const measures = [...(await this.#measure(blockIds, vaultId))];
+  async #noteBeginnings(
+    blockIds: readonly number[],
+    vaultId: string,
+    reader: ReadingScope,
+  ): Promise<string | undefined> {
+    const measures = [...(await this.#measure(blockIds, vaultId, reader))];
     const longIds = measures.flatMap(([id, { length }]) =>
       length > UTILITY_TASKS.summarize.maxInputChars ? id : [],
     );

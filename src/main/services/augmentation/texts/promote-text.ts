@@ -1,29 +1,53 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
-import { readingScopeOf } from "../../reading-scope/reading-scope.ts";
-import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
-import { findAugmentationDescriptor } from "./augment-actions.ts";
+import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
+import { thereIsNo } from "../../action-registry/there-is-no.ts";
+import { type ReadingScope, readingScopeOf } from "../../reading-scope/reading-scope.ts";
+import { findBlocksWithin, findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
+import { type AugmentationDescriptor, findAugmentationDescriptor } from "./augment-actions.ts";
 import { loadBlocksForHydration, type SourceBlock } from "./hydration/load-blocks-for-hydration.ts";
 import { isSourceClosed } from "./is-source-closed.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
+import { KEPT_FROM_AI } from "./text-keeper.ts";
 import type { TextServices } from "./text-services.ts";
 import { writeAugmentationBlocks } from "./write-augmentation-blocks.ts";
 
+interface Promotion {
+  readonly vaultId: string;
+  readonly reader: ReadingScope;
+  readonly connect: () => QueryConnection;
+  readonly source: SourceBlock;
+  readonly descriptor: AugmentationDescriptor;
+}
+
+/** Refuses what can't be kept, before anybody is asked. */
+export async function preparePromotion(
+  { sourceBlockId, actionId }: PromoteInput,
+  invocation: ActionInvocationContext,
+  { openVault }: Pick<TextServices, "openVault">,
+): Promise<Promotion> {
+  const vaultId = invocation.ctx.environment.activeVaultId;
+  if (!vaultId) throw new ImpossibleCallError("No vault is open.");
+  const descriptor = findAugmentationDescriptor(actionId);
+  if (!descriptor) throw thereIsNo("action", actionId);
+  const connect = await openVault(vaultId);
+  const reader = readingScopeOf(invocation, vaultId);
+  return { vaultId, reader, connect, source: findSource(connect(), sourceBlockId, reader), descriptor };
+}
+
 /** Keeps a text that was only handed back as one derived from its block. */
 export async function promoteText(
-  { sourceBlockId, actionId, outputText }: PromoteInput,
+  input: PromoteInput,
   invocation: ActionInvocationContext,
-  { openVault, publishBlocksInvalidation }: TextServices,
+  services: Pick<TextServices, "openVault" | "publishBlocksInvalidation">,
 ): Promise<PromoteOutput> {
-  const vaultId = invocation.ctx.environment.activeVaultId;
-  if (!vaultId) throw refusal("no active vault database is bound");
-  const connect = await openVault(vaultId);
-  const source = loadBlocksForHydration(connect(), [sourceBlockId]).get(sourceBlockId);
-  if (!source) throw refusal(`source block ${sourceBlockId} not found in the active vault`);
-  checkScope(source, invocation, vaultId, connect());
-  const descriptor = findAugmentationDescriptor(actionId);
-  if (!descriptor) throw refusal(`unknown augmentation action '${actionId}'`);
+  const { vaultId, reader, connect, source, descriptor } = await preparePromotion(
+    input,
+    invocation,
+    services,
+  );
+  const { sourceBlockId, actionId, outputText } = input;
   const { entitySubtype, entityVariant } = descriptor;
   const record = {
     source,
@@ -41,27 +65,24 @@ export async function promoteText(
   };
   const [written] = await writeWithoutStalling(connect, (vault) => {
     // The user may have closed it while somebody else wrote to the vault.
-    checkScope(source, invocation, vaultId, vault);
+    requireOpen(vault, source, reader);
     return writeAugmentationBlocks(vault, [record]);
   });
-  publishBlocksInvalidation(vaultId);
+  services.publishBlocksInvalidation(vaultId);
   const { augmentationBlockId: producedBlockId, status } = written!;
   return { producedBlockId, status, sourceBlockId, actionId };
 }
 
-function checkScope(
-  source: SourceBlock,
-  invocation: ActionInvocationContext,
-  vaultId: string,
-  vault: QueryConnection,
-): void {
-  const { id, datastoreId } = source;
-  if (findHiddenDatastores(vault.raw, readingScopeOf(invocation, vaultId)).has(datastoreId)) {
-    throw refusal(`source block ${id} is outside the caller's datastore scope`);
-  }
-  if (isSourceClosed(vault, source)) {
-    throw refusal(`source block ${id} is kept away from AI, which could read what is kept of it`);
-  }
+function findSource(vault: QueryConnection, id: number, reader: ReadingScope): SourceBlock {
+  const isHidden = findBlocksWithin(vault.raw, findHiddenDatastores(vault.raw, reader), [id]).has(id);
+  const source = isHidden ? undefined : loadBlocksForHydration(vault, [id]).get(id);
+  if (!source) throw thereIsNo("block", id);
+  requireOpen(vault, source, reader);
+  return source;
 }
 
-const refusal = (reason: string): Error => new Error(`augment.promote: ${reason}`);
+/** AI could read what is kept of it. */
+function requireOpen(vault: QueryConnection, source: SourceBlock, { isForAi }: ReadingScope): void {
+  if (!isSourceClosed(vault, source)) return;
+  throw isForAi ? thereIsNo("block", source.id) : new ImpossibleCallError(KEPT_FROM_AI);
+}

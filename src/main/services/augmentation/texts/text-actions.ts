@@ -147,10 +147,10 @@ function createPromoteAction({ getTexts }: TextActionParts): ActionDefinition {
     hitl: { agent: "required" },
     tags: ["augmentation", "promote", "write"],
     execute: async (input, invocation) => (await getTexts()).promote(input, invocation),
-    buildApprovalPayload: (input) => ({
-      action: "Promote Augmentation Result",
-      inputSummary: summarizeInput(input),
-    }),
+    buildApprovalPayload: async (input, invocation) => {
+      await (await getTexts()).checkPromotion(input, invocation);
+      return { action: "Promote Augmentation Result", inputSummary: summarizeInput(input) };
+    },
     sanitizeInputForReceipt: ({ outputText, ...input }) => input,
   });
 }

@@ -53,7 +53,7 @@ it("leaves out what is too much, hidden or gone", () => {
   expect(selected.map(({ id }) => id)).toEqual([3, 3]);
   expect(skipped.map(({ reason }) => reason)).toEqual([
     "Block 9 not found in vault.db",
-    "Block is outside the workflow context scope",
+    "Block 4 not found in vault.db",
     "Hydration policy selected the first 2 eligible blocks and omitted the rest",
   ]);
 });

@@ -14,7 +14,7 @@ export interface HydrationRequest extends HydrationScope {
   readonly vaultId: string;
   /** Blocks of these datastores are not there for the caller, or are not to leave this computer. */
   readonly hiddenDatastoreIds: ReadonlySet<number>;
-  /** What a person is told of these. */
+  /** What a person is told of these. For others, they aren't there. */
   readonly hiddenReason?: string | undefined;
   readonly maxSelectedBlocks?: number;
   readonly contentCharBudget?: number;
@@ -94,8 +94,8 @@ function refuse(
   }
   if (!block) return undefined;
   if (!isWithinScope(request, block)) {
-    const { hiddenReason = "Block is outside the workflow context scope" } = request;
-    return { cause: "out-of-scope", reason: hiddenReason };
+    const reason = request.hiddenReason ?? notFound(block.id).reason;
+    return { cause: "out-of-scope", reason };
   }
   if (budget > 0 || (block.content === "" && !request.readText)) return undefined;
   const reason = `Hydration policy omitted block after ${contentCharBudget} character budget was exhausted`;
