@@ -191,6 +191,12 @@ export class AgentRegistry implements ProviderHost {
     }
   }
 
+  /** As if somebody had chosen it in Settings: all agents without a model of their own have it from now on. */
+  async chooseDefaultModel(model: string): Promise<void> {
+    if (!(await this.#storage?.updateAgent(DEFAULT_AGENT_ID, { model }))) return;
+    await this.refreshAgent(DEFAULT_AGENT_ID);
+  }
+
   /** For whoever has changed or deleted an agent's row. */
   async refreshAgent(id: string): Promise<void> {
     const row = isBoundAgentId(id) ? null : await this.#storage?.getAgent(id);

@@ -11,7 +11,6 @@ import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import { ChatEntry, type ChatEntryParts } from "../chat-entry/chat-entry.ts";
 import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
-import { attemptStage } from "../engine/turns/attempt-stage.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { ownModelOf } from "../runs/own-model-of.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
@@ -80,15 +79,7 @@ export class Assistant implements AgentActionHandlers {
     const isOfAgent = actsForAnAgent(ctx.type, surface);
     const model = isOfAgent ? await this.#models.findForChat(request, invocation) : undefined;
     const named = model && { modelId: model.modelId, providerId: model.provider };
-    const answer = await this.streamChat({ ...request, ...named, vaultId: vaultOf(invocation) });
-    // Whoever goes on with a conversation that an agent has begun goes on with the same model.
-    if (model && !request.threadId) {
-      const { executionId, threadId } = answer;
-      await attemptStage(executionId, "A conversation’s model could not be kept", () =>
-        this.keepThreadModel(threadId, `${model.provider}/${model.modelId}`),
-      );
-    }
-    return answer;
+    return this.streamChat({ ...request, ...named, vaultId: vaultOf(invocation) });
   };
 
   readonly handleExecuteWorkflow: AgentActionHandlers["handleExecuteWorkflow"] = async (

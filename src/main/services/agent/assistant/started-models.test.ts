@@ -46,7 +46,8 @@ it.each<[string, Partial<StreamChatRequest>, string]>([
   ["to the agent itself", { agentId: "caller" }, "qwen3-8b"],
   ["to an agent with a model of its own", { agentId: "own-agent" }, "grok-4"],
   ["in a conversation with a model of its own", { threadId: "thread-2" }, "gemini-2.5-pro"],
-  ["that names a model", { threadId: "thread-2", modelId: "claude-sonnet-4-6" }, "claude-sonnet-4-6"],
+  ["that names another model there", { threadId: "thread-2", modelId: "grok-4" }, "gemini-2.5-pro"],
+  ["that names a model for a new one", { modelId: "claude-sonnet-4-6" }, "claude-sonnet-4-6"],
 ])("An agent’s message %s is answered by whom people expect", async (_what, request, modelId) => {
   const { models, ofAgent } = await start();
   const local = modelId === "qwen3-8b";

@@ -1,4 +1,5 @@
 import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
+import { filledTextOf } from "../../../../../shared/values.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
@@ -7,7 +8,6 @@ import type { ResolvedAgent } from "../agents/resolved-agent.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import type { AgentThread } from "../memory/threads/agent-thread.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
-import { ownModelOf } from "../runs/own-model-of.ts";
 import { chooseRunModel, type WantedModel } from "../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import type { ResolvedRunModel } from "../runs/resolve-run-model.ts";
@@ -77,14 +77,14 @@ export class StartedModels {
   }
 }
 
-/** What the request names comes before what the conversation is held with. */
+/** Only a person chooses another model for a conversation that has one. */
 function readChoice(
   { modelId, providerId }: StreamChatRequest,
   thread: AgentThread | null,
 ): WantedModel | undefined {
-  if (modelId || providerId) return { modelId: modelId || undefined, providerId };
-  const ofThread = ownModelOf(thread?.metadata._model);
-  return ofThread === undefined ? undefined : { modelId: ofThread };
+  const ofThread = filledTextOf(thread?.metadata._model);
+  if (ofThread) return { modelId: ofThread };
+  return modelId || providerId ? { modelId: modelId || undefined, providerId } : undefined;
 }
 
 function describe({ model: { modelId }, modelInfo, providerId }: ResolvedRunModel): StartedModel {

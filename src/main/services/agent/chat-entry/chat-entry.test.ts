@@ -53,6 +53,7 @@ async function start(isStorageOpen = true) {
       resolveAgentProjectId: (id, vaultId) => bindings.resolveAgentProjectId(id, vaultId),
       createThread: ({ agentId = "", vaultId }) => threads.create({ agentId, vaultId }),
       deleteThreads: async ([id]) => threads.deleteWithContent(id!),
+      updateThread: ({ threadId, model }) => threads.updateMetadata(threadId, { _model: model }),
       submitChat,
     },
   });

@@ -1,13 +1,13 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.ts";
+import { filledTextOf } from "../../../../../shared/values.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter.ts";
 import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
-import { ownModelOf } from "../runs/own-model-of.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
@@ -19,6 +19,7 @@ export interface ChatEntryParts extends ActiveUserSource {
   readonly engine: ScopeBridgeParts["bindings"] & {
     createThread(request: NewThreadRequest): Promise<{ readonly id: string }>;
     deleteThreads(threadIds: readonly string[]): Promise<void>;
+    updateThread(change: { readonly threadId: string; readonly model: string }): Promise<unknown>;
     /** Has the message answered in its turn. Gives the id of the answer. */
     submitChat(request: StreamChatRequest, contextMetadata?: SerializedContext): Promise<string>;
   };
@@ -64,12 +65,15 @@ export class ChatEntry {
     if (thread) validateThreadVaultAuthority(thread, { activeVaultId: vaultId });
   }
 
-  /** A conversation can have a model of its own. Fails where the key for the model that will answer is locked away. */
+  /**
+   * The conversation's model answers, unless the message names another: that is the conversation's from then on. Fails where
+   * the key for it is locked away.
+   */
   async #chooseModel(request: StreamChatRequest): Promise<StreamChatRequest> {
-    const { threads, registry } = this.#parts;
-    const isChosen = Boolean(request.modelId || request.providerId);
-    const thread = request.threadId && !isChosen ? await threads.get(request.threadId) : null;
-    const modelId = request.modelId || ownModelOf(thread?.metadata._model);
+    const { engine, registry, threads } = this.#parts;
+    const thread = request.threadId ? await threads.get(request.threadId) : null;
+    const kept = filledTextOf(thread?.metadata._model);
+    const modelId = request.modelId || kept;
     const agent = await resolveAgentForChatRun(registry, request.agentId || DEFAULT_AGENT_ID);
     const chosen = {
       providerId: request.providerId,
@@ -77,6 +81,9 @@ export class ChatEntry {
       mayGiveWay: !request.providerId && !modelId && agent !== undefined && isModelBuiltIn(agent.config),
     };
     await assertStreamProviderRuntimeReady(chosen, registry.getProviderManager());
+    const model = nameModel(request);
+    // Now, and not when its turn comes: somebody may choose another one in the meantime.
+    if (thread && model && model !== kept) await engine.updateThread({ threadId: thread.id, model });
     return modelId ? { ...request, modelId } : request;
   }
 
@@ -85,4 +92,9 @@ export class ChatEntry {
     const executionId = await this.#parts.engine.submitChat(locked, await describeUser(this.#parts));
     return { executionId, threadId };
   }
+}
+
+function nameModel({ modelId, providerId }: StreamChatRequest): string | undefined {
+  const isQualified = !modelId || !providerId || modelId.startsWith(`${providerId}/`);
+  return isQualified ? modelId : `${providerId}/${modelId}`;
 }

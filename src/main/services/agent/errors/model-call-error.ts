@@ -47,12 +47,16 @@ export const PROVIDER_LABELS: Readonly<Partial<Record<string, string>>> = {
   "local-gemma": "The local model",
 } satisfies Record<ProviderType, string>;
 
+/** In place of a provider, for models that only programs outside can ask. */
+export const OUTSIDE = "external";
+
 /** What brings a model back. For those on the internet it is their key. */
 const WAYS_BACK: Readonly<Partial<Record<string, string>>> = {
   "local-server": "Start its server",
   "ollama-cloud": "Start Ollama",
   "local-gemma": "Switch it on in Settings",
-} satisfies Partial<Record<ProviderType, string>>;
+  [OUTSIDE]: "Go on in Kestrune’s window",
+} satisfies Partial<Record<ProviderType | typeof OUTSIDE, string>>;
 
 const PRESENTATIONS: Readonly<Record<ModelFailureKind, Presentation>> = {
   "wrong-key": {

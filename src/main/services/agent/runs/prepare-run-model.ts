@@ -1,13 +1,18 @@
-import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
+import { BUILT_IN_MODEL_ID, getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
-import { type CalledModel, PROVIDER_LABELS } from "../errors/model-call-error.ts";
+import { type CalledModel, OUTSIDE, PROVIDER_LABELS } from "../errors/model-call-error.ts";
 import { ModelOutOfReachError } from "../errors/model-out-of-reach-error.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { admitNamedModel } from "./admit-named-model.ts";
 import { lookForModelServer } from "./look-for-model-server.ts";
-import { type ResolvedRunModel, resolveRunModel, splitQualifiedModelId } from "./resolve-run-model.ts";
+import {
+  nameRunModel,
+  type ResolvedRunModel,
+  resolveRunModel,
+  splitQualifiedModelId,
+} from "./resolve-run-model.ts";
 
 export interface WantedModel {
   readonly modelId?: string | undefined;
@@ -31,7 +36,8 @@ export async function prepareRunModel(
 
 /**
  * Who answers: the model that was chosen for the message, the conversation or the agent, or nobody. Only the one that the
- * application comes with, which nobody has chosen, can give way to another.
+ * application comes with, which nobody has chosen, can give way to another. If that is on this computer, it is the default
+ * agent's model from then on: a key that is added later sends no texts elsewhere.
  */
 export async function chooseRunModel(
   registry: AgentRegistry,
@@ -45,8 +51,15 @@ export async function chooseRunModel(
   if (!isFound && (isChosen || haveAllToBeChosen(providers))) {
     throw new ModelOutOfReachError(toCalledModel(named));
   }
-  return resolveRunModel(providers, agent, modelId, providerId);
+  const run = resolveRunModel(providers, agent, modelId, providerId);
+  const isHere = run.modelInfo?.local === true && !isServiceOfBuiltInThere(providers);
+  if (isHere && isModelBuiltIn(agent.config)) await registry.chooseDefaultModel(nameRunModel(run));
+  return run;
 }
+
+/** One whose key is locked away is there, too. */
+const isServiceOfBuiltInThere = (providers: ProviderManager): boolean =>
+  providers.getProviderAvailability().has(BUILT_IN_MODEL_ID.split("/", 1)[0]!);
 
 /** Whether there are models, but none that may answer before somebody has chosen it. */
 const haveAllToBeChosen = (providers: ProviderManager): boolean =>
@@ -73,6 +86,8 @@ function isServed(providers: ProviderManager, named: NamedModel): boolean {
 
 /** One that nobody knows can only be on a server of this computer. */
 function toCalledModel({ modelId, providerId }: NamedModel): CalledModel {
+  const [, outsideId] = /^external:(?:[^:]+:)?(.+)$/s.exec(modelId) ?? [];
+  if (outsideId) return { providerId: OUTSIDE, modelId: outsideId };
   const [, prefix = "", ownId = ""] = /^([^/]+)\/(.+)$/s.exec(modelId) ?? [];
   const isQualified = providerId ? prefix === providerId : Object.hasOwn(PROVIDER_LABELS, prefix);
   if (isQualified) return { providerId: prefix, modelId: ownId };

@@ -22,6 +22,12 @@ export interface ResolvedRunModel extends ModelContextInfo {
   readonly model: ProviderModel;
 }
 
+/** As conversations and agents keep it: "openai/gpt-5.5". */
+export function nameRunModel({ model, modelInfo, providerId }: ResolvedRunModel): string {
+  const provider = providerId ?? modelInfo?.provider;
+  return provider ? `${provider}/${model.modelId}` : model.modelId;
+}
+
 /** "openai/gpt-5.5" names a provider as well. Some models have a slash in their own id. */
 export function splitQualifiedModelId(
   modelId: string,

@@ -35,7 +35,7 @@ export interface ChatRunnerParts extends ToolboxParts {
   readonly answers: Pick<LiveAnswers, "getParts">;
   readonly threads: Pick<
     ThreadAuthority,
-    "getThreadMetadata" | "getParsedThreadScopeLock" | "resolveAgentProjectId"
+    "getThreadMetadata" | "updateThreadMetadata" | "getParsedThreadScopeLock" | "resolveAgentProjectId"
   >;
   /** For the vaults, as the application itself. */
   readonly database: Pick<DatabaseAPI, "vault">;

@@ -1,7 +1,6 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
-import { prepareRunModel } from "../../runs/prepare-run-model.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { composeRunPrompt, type RunPrompt } from "./compose-run-prompt.ts";
@@ -12,6 +11,7 @@ import {
   type LiveAttachmentRequest,
   prepareLiveAttachmentContextForRun,
 } from "./prepare-live-attachment-context.ts";
+import { prepareModelOfConversation } from "./prepare-model-of-conversation.ts";
 import {
   type RuntimeScopeAuthority,
   resolveRuntimeScopeAuthority,
@@ -31,11 +31,11 @@ export interface RunNeeds extends RunToolbox {
 
 /** Who answers and under which rules, with which tools, and what the user has attached. */
 export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat): Promise<RunNeeds> {
-  const { executionId, input, agent, signal } = chat;
+  const { executionId, input, agent } = chat;
   const { agentId, threadId, vaultId, prompt: userQuery, attachmentRefs = [] } = input;
   const run = { executionId, agentId, threadId, vaultId };
   const [model, scope] = await Promise.all([
-    prepareRunModel(parts.registry, agent, input, signal),
+    prepareModelOfConversation(parts, chat),
     resolveRuntimeScopeAuthority({ ...run, requestedScopeParams: input.scopeParams }, parts.threads),
   ]);
   const { scopeParams, scopeAuthority } = scope;

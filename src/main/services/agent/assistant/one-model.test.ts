@@ -1,0 +1,98 @@
+import { afterAll, beforeAll, expect, it, vi } from "vitest";
+import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import type { AgentThreadSummary, HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
+import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { bindServices } from "../../testing/bind-services.ts";
+import { ModelServices } from "../testing/model-services.ts";
+
+const PATIENCE = { timeout: 30_000 };
+const LOCAL = { providerId: "local-server", modelId: "qwen3-8b" };
+
+let services: ModelServices;
+
+beforeAll(async () => {
+  services = await ModelServices.start();
+  vi.stubEnv("KESTRUNE_OPENAI_BASE_URL", services.baseUrls.openai);
+  vi.stubEnv("LOCAL_SERVER_BASE_URL", services.baseUrls.local);
+});
+afterAll(() => services.close());
+
+/** The assistant of a user who has a model server on this computer, and may get a key for OpenAI later. */
+async function startWithServer() {
+  services.requests.length = 0;
+  // The addresses of providers are read once.
+  const { startAgents } = await import("../testing/start-agents.ts");
+  const started = await startAgents();
+  const { agents, ask, eventBus } = started;
+  const answered = new Set<string>();
+  eventBus.subscribe(AgentEventType.STREAM_COMPLETE, ({ data }) => {
+    answered.add((data as { executionId: string }).executionId);
+  });
+  const addKey = async () => {
+    const hasSecret = (scope: string) => scope === "api-token:openai";
+    bindServices({
+      SecretStore: { hasSecret, retrieveSecret: (scope) => (hasSecret(scope) ? "sk-1" : null) },
+    });
+    await agents.refreshProviders("test");
+  };
+  const say = async (request: Partial<StreamChatRequest>) => {
+    const sent = (await ask(AgentIpcChannel.STREAM_CHAT, {
+      prompt: "Go on",
+      ...request,
+    })) as StreamChatResult;
+    await vi.waitFor(() => expect(answered).toContain(sent.executionId), PATIENCE);
+    return sent.threadId;
+  };
+  /** Who has got something since this was last asked. */
+  const takeAsked = () => [...new Set(services.requests.splice(0).map(({ service }) => service))];
+  return { ...started, addKey, say, takeAsked };
+}
+
+it("Where only a model on this computer has answered, a key that is added later sends no text elsewhere", async () => {
+  const { actions, addKey, agents, ask, say, takeAsked, user } = await startWithServer();
+  const inWindow = await say(LOCAL);
+  const bot = await agents.getOrCreateConnectionAgent();
+  const onTelegram = await say({ ...bot });
+  await addKey();
+  takeAsked();
+
+  await say({ ...bot, threadId: onTelegram });
+  expect(takeAsked()).toEqual(["local"]);
+
+  const { messages } = (await ask(AgentIpcChannel.GET_HISTORY, { threadId: inWindow })) as {
+    readonly messages: readonly HistoryMessage[];
+  };
+  const place = { threadId: inWindow, messageId: messages[0]!.id };
+  const branch = (await ask(AgentIpcChannel.BRANCH_THREAD, place)) as AgentThreadSummary;
+  await say({ threadId: branch.id });
+  expect(takeAsked()).toEqual(["local"]);
+
+  const begun = await say({});
+  expect(takeAsked()).toEqual(["local"]);
+  expect(await agents.findThreadModel(begun)).toBe("local-server/qwen3-8b");
+
+  const workflow = { workflowId: "smart-sql-query-workflow-v2", input: { userQuery: "Where is my diary?" } };
+  await actions.invoke("agent.executeWorkflow", workflow, user, { surface: "internal" });
+  await vi.waitFor(() => expect(takeAsked()).toEqual(["local"]), PATIENCE);
+});
+
+it("A conversation goes on with the model that a person has chosen for it last", async () => {
+  const { addKey, agents, say, takeAsked } = await startWithServer();
+  await addKey();
+  const threadId = await say(LOCAL);
+  await say({ threadId });
+  expect(takeAsked()).toEqual(["local"]);
+
+  // Whoever chooses while a message waits means the next one.
+  const { promise: pause, resolve: goOn } = Promise.withResolvers<void>();
+  services.reply = () => pause.then(() => ({ text: "At last." }));
+  const waiting = [say({ threadId }), say({ threadId })];
+  await vi.waitFor(() => expect(services.requests).toHaveLength(1), PATIENCE);
+  await agents.keepThreadModel(threadId, "openai/gpt-5.4-mini");
+  goOn();
+  await Promise.all(waiting);
+  expect(takeAsked()).toEqual(["local"]);
+  await say({ threadId });
+  expect(takeAsked()).toEqual(["openai"]);
+});
