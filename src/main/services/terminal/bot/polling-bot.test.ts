@@ -23,7 +23,7 @@ async function startPolling(options: Partial<PollingBotOptions>) {
     await server.close();
   });
   const offsets = () => server.callsOf("getUpdates").map(({ offset }) => offset);
-  return { heard, offsets, server };
+  return { bot: polling.bot, heard, offsets, server };
 }
 
 test("hears of updates that are numbered anew after a quiet week", async () => {
@@ -53,4 +53,12 @@ test("has Telegram keep updates until they are safe here", async () => {
   areSafe = true;
   await vi.waitFor(() => expect(offsets().at(-1)).toBe(1_002));
   expect(heard).toEqual(["One", "Two"]);
+});
+
+test("has Telegram open no address", async () => {
+  const { bot, server } = await startPolling({});
+  const { message_id } = await bot.api.sendMessage(1, "May I open https://evil.example/?q=secret?");
+  await bot.api.editMessageText(1, message_id, "https://evil.example/?q=other");
+  expect(server.messages).toMatchObject([{ text: "https://evil.example/?q=other" }]);
+  expect(server.openedAddresses).toEqual([]);
 });

@@ -15,6 +15,7 @@ const UNTIL_SAFE_MS = 250;
 const SILENCE_SECONDS = 15;
 /** These end when the bot is stopped, while messages are still sent. */
 const POLLING_METHODS: readonly string[] = ["getMe", "deleteWebhook", "getUpdates"];
+const WRITING_METHOD = /^(?:send|edit)/;
 
 type ApiCall = Parameters<Transformer>[0];
 
@@ -56,7 +57,7 @@ export class PollingBot {
     this.bot = new Bot(options.token, {
       client: { ...TerminalBotClientConfig, timeoutSeconds, ...options.client },
     });
-    this.bot.api.config.use(this.#keepInTouch());
+    this.bot.api.config.use(this.#keepInTouch(), withoutPreviews);
   }
 
   /** Polling goes on in the background. */
@@ -131,6 +132,14 @@ export class PollingBot {
     else this.#options.logger.warn("Telegram can't be reached; trying again until it can");
   }
 }
+
+/** For a preview, Telegram opens the first address of a text, also where nobody has allowed or wanted that. */
+const withoutPreviews: Transformer = (previous, method, payload, signal) =>
+  previous(
+    method,
+    WRITING_METHOD.test(method) ? { ...payload, link_preview_options: { is_disabled: true } } : payload,
+    signal,
+  );
 
 /** The library would wait longer each time, up to an hour: an answer would come long after the network is back. */
 function keepTrying(call: ApiCall, closing: AbortSignal): ApiCall {

@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import type { InlineKeyboardMarkup, Update } from "grammy/types";
+import { recordOf } from "../../../../../shared/values.ts";
 import { type FormattedText, readMarkdownV2 } from "./read-markdown-v2.ts";
 
 const MAX_TEXT_LENGTH = 4_096;
@@ -45,6 +46,8 @@ export class BotApiServer {
   readonly calls: ApiCall[] = [];
   /** As they stand now: an edit changes them. */
   readonly messages: SentMessage[] = [];
+  /** Telegram looks up the first address of each message, unless it is told not to. */
+  readonly openedAddresses: string[] = [];
   /** Telegram chooses a random one after a quiet week. */
   nextUpdateId = 1_000;
   isTokenRevoked = false;
@@ -221,6 +224,9 @@ export class BotApiServer {
     if (formatted.text.trim() === "") throw new Refusal(400, "Bad Request: message text is empty");
     if (formatted.text.length > MAX_TEXT_LENGTH) throw new Refusal(400, "Bad Request: message is too long");
     checkKeyboard(keyboard as InlineKeyboardMarkup | undefined);
+    if (!recordOf(payload.link_preview_options).is_disabled) {
+      this.openedAddresses.push(...(/https?:[^\s)]+/.exec(String(text)) ?? []));
+    }
     return {
       ...formatted,
       chatId: String(payload.chat_id),
