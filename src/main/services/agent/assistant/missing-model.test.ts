@@ -62,7 +62,7 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
     const engine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });
     const bot = new TerminalAgentBridge(engine, 1000, logger, "12");
     const session = { ...NEW_SESSION, ...chosen };
-    await bot.processText("telegram:7", "Where is my diary?", "7", session, dispatch, messageId);
+    await bot.processText("telegram:7", "Where is my diary?", "7", session, dispatch, { messageId });
   };
   await writeToBot(1);
   expect(dispatch).toHaveBeenLastCalledWith(expect.objectContaining({ text: `${isOff} with /model.` }));

@@ -69,11 +69,13 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     admitOwner(options.accessPolicy, logger),
     queueBySession(options.queue, logger),
     async (context) => {
-      const event = readUpdate(context.update);
+      const { media_group_id: albumId, forward_origin: origin } = context.message ?? {};
+      // Which of them are answers, and which come from a closed source, can't be told any more.
+      const isOwn = origin?.type === "user" && origin.sender_user.id === context.me.id;
+      const event = isOwn ? undefined : readUpdate(context.update);
       if (event) return options.pipelineHandler(toSessionKey(event.chatId), event);
       // Each picture of an album is a message.
-      const albumId = context.message?.media_group_id;
-      if (!context.has(UNREADABLE) || (albumId !== undefined && albumId === lastAlbumId)) return;
+      if (!(isOwn || context.has(UNREADABLE)) || (albumId !== undefined && albumId === lastAlbumId)) return;
       lastAlbumId = albumId;
       await context.reply("Messages of this kind don’t reach the assistant.");
     },

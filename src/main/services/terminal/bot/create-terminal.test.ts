@@ -25,10 +25,13 @@ async function startBot(options: {
 }) {
   const server = options.server ?? (await BotApiServer.start());
   const prompts: string[] = [];
+  /** What went along with each. */
+  const attached: (readonly string[])[] = [];
   const agentEngine: TerminalEngine = {
     handlesTimeouts: true,
-    chat: async (_threadId, prompt, modelId) => {
+    chat: async (_threadId, prompt, modelId, { attached: texts = [] }) => {
       prompts.push(prompt);
+      attached.push(texts);
       return { text: (await options.answer?.(prompt, modelId)) ?? `You said: ${prompt}` };
     },
     getOrCreateThread: async (sessionKey) => `thread of ${sessionKey}`,
@@ -61,7 +64,7 @@ async function startBot(options: {
     await server.close();
   });
   const texts = () => server.messages.map(({ text }) => text);
-  return { server, terminal, prompts, texts, onFailure };
+  return { server, terminal, prompts, attached, texts, onFailure };
 }
 
 const until = (check: () => void) => vi.waitFor(check, { timeout: 5_000, interval: 10 });
@@ -128,20 +131,92 @@ describe("what reaches the agent", () => {
     await until(() => expect(prompts[1]).toBe(long.join("")));
   });
 
-  test("a question below the text to which it replies, also as an unknown command", async () => {
-    const { server, prompts } = await startBot({});
+  test("the text to which one replies is attached, also to an unknown command", async () => {
+    const { server, prompts, attached } = await startBot({});
     const reply_to_message = { message_id: 1, date: 1, text: "Bonjour,\n\nles amis" };
     server.write(OWNER, { text: "What does it say?", reply_to_message });
-    await until(() => expect(prompts).toEqual(["> Bonjour,\n> \n> les amis\n\nWhat does it say?"]));
+    await until(() => expect(prompts).toEqual(["What does it say?"]));
     server.write(OWNER, {
       text: "/translate@kes_bot into\nEnglish",
       reply_to_message,
       quote: { text: "les amis", position: 10 },
     });
-    await until(() => expect(prompts[1]).toBe("> les amis\n\n/translate into\nEnglish"));
+    await until(() => expect(prompts[1]).toBe("/translate into\nEnglish"));
     const picture = { message_id: 2, date: 1, photo: [{ file_id: "p1" }], caption: "Paris" };
     server.write(OWNER, { text: "Where is that?", reply_to_message: picture });
-    await until(() => expect(prompts[2]).toBe("> Paris\n\nWhere is that?"));
+    await until(() => expect(prompts[2]).toBe("Where is that?"));
+    expect(attached).toEqual([
+      ["In reply to:\nBonjour,\n\nles amis"],
+      ["In reply to:\nles amis"],
+      ["In reply to:\nParis"],
+    ]);
+  });
+
+  test("forwarded messages are attached under their authors, and are neither commands nor own words", async () => {
+    const clearThread = vi.fn(async () => {});
+    const threads = { clearThread, findModel: async () => undefined, keepModel: async () => {} };
+    const { server, prompts, attached } = await startBot({ deps: { threads } });
+    const sender_user = { id: 5, is_bot: false, first_name: "Bob", last_name: "Hill" };
+    const bob = { type: "user", date: 1, sender_user };
+    const channel = { type: "channel", date: 1, chat: { id: -5, title: "Ferries" }, message_id: 1 };
+    server.write(OWNER, { text: "/clear", forward_origin: bob });
+    await until(() => expect(prompts).toEqual(["(Forwarded without a comment)"]));
+
+    // So long that it could go on in the next message.
+    const [own, letter] = ["a", "b"].map((sign) => sign.repeat(4_096)) as [string, string];
+    server.write(OWNER, own);
+    server.write(OWNER, { text: letter, forward_origin: bob });
+    server.write(OWNER, { text: "The end", forward_origin: bob });
+    server.write(OWNER, { text: "Delayed", forward_origin: channel });
+    server.write(OWNER, "What do they want?");
+    await until(() => expect(prompts[1]).toBe(`${own}\nWhat do they want?`));
+    expect(attached).toEqual([
+      ["Forwarded from Bob Hill:\n/clear"],
+      [`Forwarded from Bob Hill:\n${letter}The end`, "Forwarded from Ferries:\nDelayed"],
+    ]);
+    expect(clearThread).not.toHaveBeenCalled();
+  });
+
+  test("addresses stand behind the words that hide them", async () => {
+    const { server, prompts } = await startBot({});
+    const link = (offset: number, length: number, url: string) => ({
+      type: "text_link",
+      offset,
+      length,
+      url,
+    });
+    server.write(OWNER, {
+      text: "Sum up 📰 this and that.",
+      entities: [link(10, 4, "https://a.example/"), link(19, 4, "https://b.example/")],
+    });
+    const written = "Sum up 📰 this (https://a.example/) and that (https://b.example/).";
+    await until(() => expect(prompts).toEqual([written]));
+  });
+
+  test("of the bot's own messages, only answers go along", async () => {
+    const find = { title: "Diagnosis", snippet: "…", blockId: "v:1" };
+    const search = { search: async () => [find], getBlock: async () => ({ ...find, content: "Closed" }) };
+    const { server, prompts, attached, texts } = await startBot({ deps: { search } });
+    const replyToLast = (text: string) => {
+      const { messageId, text: written } = server.messages.at(-1)!;
+      const reply_to_message = { message_id: messageId, date: 1, from: BotApiServer.BOT, text: written };
+      server.write(OWNER, { text, reply_to_message });
+    };
+    server.write(OWNER, "/search diagnosis");
+    await until(() => expect(texts()).toHaveLength(1));
+    replyToLast("When was that?");
+    await until(() => expect(texts()).toHaveLength(2));
+    replyToLast("Why?");
+    await until(() => expect(texts()).toHaveLength(3));
+    server.press(OWNER, "View 1");
+    await until(() => expect(texts()).toHaveLength(4));
+    replyToLast("And this?");
+    await until(() => expect(prompts).toEqual(["When was that?", "Why?", "And this?"]));
+    expect(attached).toEqual([[], ["In reply to:\nYou said: When was that?"], []]);
+
+    const forward_origin = { type: "user", date: 1, sender_user: BotApiServer.BOT };
+    server.write(OWNER, { text: "Closed", forward_origin });
+    await until(() => expect(texts().at(-1)).toBe("Messages of this kind don’t reach the assistant."));
   });
 
   test("nothing that it can't read, which the owner is told", async () => {

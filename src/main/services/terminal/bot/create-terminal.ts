@@ -8,6 +8,7 @@ import { createTerminalBot } from "./create-terminal-bot.ts";
 import { FragmentCoalescer } from "./fragment-coalescer.ts";
 import type { CallbackEvent, CommandEvent, InboundEvent } from "./inbound-event.ts";
 import type { OutboundDispatcher } from "./outbound-action.ts";
+import { type RepliedTo, toQuestion } from "./question.ts";
 import { toChatId } from "./session-key.ts";
 import { TerminalAccessPolicy } from "./terminal-access-policy.ts";
 import { TerminalAgentBridge } from "./terminal-agent-bridge.ts";
@@ -17,7 +18,6 @@ import type { ApprovalAnswers, TerminalDeps } from "./terminal-services.ts";
 import { TerminalSessionQueue } from "./terminal-session-queue.ts";
 import { TextDebounceBuffer } from "./text-debounce-buffer.ts";
 import { UpdateDeduplicator } from "./update-deduplicator.ts";
-import { withQuotation } from "./with-quotation.ts";
 
 /** Together ten seconds: without a network, work can wait for ever, but the application doesn't. */
 const DRAIN_LIMIT_MS = 6_000;
@@ -53,17 +53,22 @@ class Terminal implements TerminalInstance {
     this.#deps = deps;
     this.#queue = new TerminalSessionQueue(config.maxQueueDepth, logger);
     this.#ownerId = config.authorizedUserId;
-    this.#agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger, botIdOf(config));
-    this.#texts = new TextDebounceBuffer(config.debounceWindowMs, (key, text, messageId) => {
+    const botId = botIdOf(config);
+    this.#agent = new TerminalAgentBridge(deps.agentEngine, config.agentTimeoutMs, logger, botId);
+    // Of what the bot has written, only answers: what a search has found may come from a closed source.
+    const mayGoAlong = ({ fromUserId, messageId }: RepliedTo) =>
+      String(fromUserId) !== botId || this.#agent.hasWritten(messageId);
+    this.#texts = new TextDebounceBuffer(config.debounceWindowMs, (key, question, messageId) => {
       const session = this.#keeper.getSession(key);
-      void this.#agent.processText(key, text, toChatId(key), session, this.#dispatch, messageId);
+      const message = { messageId, attached: question.attached };
+      void this.#agent.processText(key, question.text, toChatId(key), session, this.#dispatch, message);
     });
     this.#fragments = new FragmentCoalescer(config.fragmentCoalesceWindowMs, (key, event) =>
-      this.#texts.add(key, withQuotation(event.text, event), event.messageId),
+      this.#texts.add(key, toQuestion(event, mayGoAlong), event.messageId),
     );
     this.#router = createCommandRouter(async ({ event, sessionKey }) => {
       const text = `/${event.command} ${event.args}`.trim();
-      this.#texts.add(sessionKey, withQuotation(text, event), event.messageId);
+      this.#texts.add(sessionKey, toQuestion({ ...event, text }, mayGoAlong), event.messageId);
     });
     this.botInstance = createTerminalBot({
       config,

@@ -22,7 +22,7 @@ export async function dispatchOutboundAction(action: OutboundAction, api: Api): 
       // The message may have been deleted.
       const reply = { message_id: target ?? 0, allow_sending_without_reply: true } as const;
       const extras = target === undefined ? {} : { reply_parameters: reply };
-      return sendPieces(api, action.chatId, await toPieces(action), () => extras);
+      return sendPieces(api, action.chatId, await toPieces(action), () => extras, action.onSent);
     }
     case "sendKeyboard": {
       const pieces = await toPieces(action);
@@ -58,12 +58,15 @@ async function sendPieces(
   chatId: string,
   pieces: readonly AnswerPiece[],
   extrasOf: (piece: AnswerPiece) => MessageExtras,
+  onSent?: (messageId: number) => void,
 ): Promise<void> {
   for (const piece of pieces) {
     const extras = extrasOf(piece);
-    await sendPiece(piece, (text, parseMode) =>
-      api.sendMessage(chatId, text, { ...extras, ...(parseMode && { parse_mode: parseMode }) }),
-    );
+    await sendPiece(piece, async (text, parseMode) => {
+      const options = { ...extras, ...(parseMode && { parse_mode: parseMode }) };
+      const { message_id } = await api.sendMessage(chatId, text, options);
+      onSent?.(message_id);
+    });
   }
 }
 

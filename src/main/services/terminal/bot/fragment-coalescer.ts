@@ -67,5 +67,10 @@ export class FragmentCoalescer {
 }
 
 function isContinuation({ event, lastMessageId }: HeldText, next: TextEvent): boolean {
-  return next.userId === event.userId && next.chatId === event.chatId && next.messageId === lastMessageId + 1;
+  return (
+    next.userId === event.userId &&
+    next.chatId === event.chatId &&
+    next.messageId === lastMessageId + 1 &&
+    next.forwardedFrom === event.forwardedFrom
+  );
 }

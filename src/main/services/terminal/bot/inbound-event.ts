@@ -13,6 +13,8 @@ interface Reply {
 export interface TextEvent extends EventOrigin, Reply {
   readonly kind: "text";
   readonly text: string;
+  /** The name of who wrote it, if that was not the owner just now. */
+  readonly forwardedFrom?: string;
   readonly timestamp: number;
 }
 

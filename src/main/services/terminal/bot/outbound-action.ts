@@ -15,7 +15,12 @@ export interface OutboundMedia {
 }
 
 export type OutboundAction =
-  | (OutboundText & { readonly kind: "sendText"; readonly replyToMessageId?: number })
+  | (OutboundText & {
+      readonly kind: "sendText";
+      readonly replyToMessageId?: number;
+      /** Called for each message that it takes. */
+      readonly onSent?: (messageId: number) => void;
+    })
   | (OutboundText & { readonly kind: "editText"; readonly messageId: number })
   | (OutboundText & { readonly kind: "sendKeyboard"; readonly keyboard: InlineKeyboardMarkup })
   | { readonly kind: "typing"; readonly chatId: string }

@@ -1,4 +1,4 @@
-import type { Message, Update } from "grammy/types";
+import type { Message, MessageEntity, MessageOrigin, Update } from "grammy/types";
 import type { CommandEvent, InboundEvent, TextEvent } from "./inbound-event.ts";
 
 const COMMAND = /^\/([A-Za-z0-9_]+)(?:@[A-Za-z0-9_]+)?(?:\s+([\s\S]*))?$/;
@@ -8,9 +8,11 @@ export function readUpdate(update: Update): InboundEvent | undefined {
   return parseCommandEvent(update) ?? parseTextEvent(update) ?? readCallback(update) ?? readReaction(update);
 }
 
+/** Nobody else's message is a command, whatever it says. */
 export function parseCommandEvent({ message }: Update): CommandEvent | undefined {
-  const [, command, args = ""] = COMMAND.exec(message?.text ?? "") ?? [];
-  if (!message?.from || command === undefined) return undefined;
+  if (!message?.from || !message.text || message.forward_origin) return undefined;
+  const [, command, args = ""] = COMMAND.exec(withAddresses(message.text, message.entities)) ?? [];
+  if (command === undefined) return undefined;
   const origin = originOf(message, message.from.id);
   return { kind: "command", command, args: args.trim(), ...origin, ...readReply(message) };
 }
@@ -18,14 +20,47 @@ export function parseCommandEvent({ message }: Update): CommandEvent | undefined
 export function parseTextEvent(update: Update): TextEvent | undefined {
   const { message } = update;
   if (!message?.from || !message.text || parseCommandEvent(update)) return undefined;
-  return { kind: "text", text: message.text, ...originOf(message, message.from.id), ...readReply(message) };
+  return {
+    kind: "text",
+    text: withAddresses(message.text, message.entities),
+    ...(message.forward_origin && { forwardedFrom: nameAuthor(message.forward_origin) }),
+    ...originOf(message, message.from.id),
+    ...readReply(message),
+  };
 }
+
+/** An address behind words stands behind them in brackets. */
+function withAddresses(text: string, entities: readonly MessageEntity[] = []): string {
+  return entities
+    .filter((entity) => entity.type === "text_link")
+    .reduceRight((written, { offset, length, url }) => {
+      const end = offset + length;
+      return `${written.slice(0, end)} (${url})${written.slice(end)}`;
+    }, text);
+}
+
+function nameAuthor(origin: MessageOrigin): string {
+  switch (origin.type) {
+    case "user":
+      return nameOf(origin.sender_user);
+    case "hidden_user":
+      return origin.sender_user_name;
+    case "chat":
+      return nameOf(origin.sender_chat);
+    case "channel":
+      return nameOf(origin.chat);
+  }
+}
+
+const nameOf = (author: Partial<Record<"title" | "first_name" | "last_name", string>>): string =>
+  author.title ?? [author.first_name, author.last_name].filter(Boolean).join(" ");
 
 /** A part of the other message that was chosen stands for it, and is all that there is of one from another chat. */
 function readReply({ reply_to_message: repliedTo, external_reply: elsewhere, quote }: Message) {
   if (!repliedTo && !elsewhere) return {};
   const messageId = repliedTo?.message_id ?? elsewhere?.message_id;
-  const text = quote?.text ?? repliedTo?.text ?? repliedTo?.caption;
+  const { text: whole = repliedTo?.caption, entities = repliedTo?.caption_entities } = repliedTo ?? {};
+  const text = quote?.text ?? (whole && withAddresses(whole, entities));
   const fromUserId = repliedTo?.from?.id;
   return {
     replyTo: {

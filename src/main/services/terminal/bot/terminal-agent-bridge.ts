@@ -20,6 +20,11 @@ interface ReplyPlace {
   readonly isLate?: boolean;
 }
 
+interface AskedMessage {
+  readonly messageId?: number;
+  readonly attached?: readonly string[];
+}
+
 type Ask = (options: AgentChatOptions) => Promise<{ readonly text: string }>;
 
 /** Puts what the owner writes to the agent, and sends its answer back. */
@@ -34,6 +39,8 @@ export class TerminalAgentBridge {
   readonly #takenOver = new Set<number>();
   /** Each gives up waiting for an answer that the engine writes anyway. */
   readonly #waits = new Set<() => void>();
+  /** The messages of its answers. */
+  readonly #written = new Set<number>();
   #isOwing = false;
 
   constructor(engine: TerminalEngine, timeoutMs: number, logger: NamedLogger, botId: string) {
@@ -49,7 +56,7 @@ export class TerminalAgentBridge {
     chatId: string,
     session: SessionState,
     dispatch: OutboundDispatcher,
-    messageId?: number,
+    { messageId, attached }: AskedMessage = {},
   ): Promise<void> {
     if (messageId !== undefined && this.#takenOver.has(messageId)) return;
     // A sign of life only: the answer doesn't depend on it.
@@ -64,6 +71,7 @@ export class TerminalAgentBridge {
         ...options,
         botId: this.#botId,
         messageId,
+        attached,
         onQueueWait,
         onSubmit: (executionId) => {
           onSubmit?.(executionId);
@@ -78,6 +86,11 @@ export class TerminalAgentBridge {
   owe(): void {
     this.#isOwing = true;
     for (const giveUp of this.#waits) giveUp();
+  }
+
+  /** Whether the message is an answer that was sent since the start. */
+  hasWritten(messageId: number | undefined): boolean {
+    return messageId !== undefined && this.#written.has(messageId);
   }
 
   get isSubmitting(): boolean {
@@ -120,8 +133,9 @@ export class TerminalAgentBridge {
 
   async #answer(place: ReplyPlace, dispatch: OutboundDispatcher, ask: Ask): Promise<void> {
     const { sessionKey, isLate, ...target } = place;
+    const onSent = (messageId: number) => void this.#written.add(messageId);
     const send = (text: string) =>
-      dispatch({ kind: "sendText", ...target, text: nameCommand(text), format: "markdown" });
+      dispatch({ kind: "sendText", ...target, text: nameCommand(text), format: "markdown", onSent });
     let executionId: string | undefined;
     let isSent = true;
     try {

@@ -8,6 +8,8 @@ export interface AgentChatOptions {
   /** What is answered, for a reply that can only be sent once the bot runs again. */
   readonly botId?: string;
   readonly messageId?: number | undefined;
+  /** Texts that go along with the prompt, but aren't the owner's words. */
+  readonly attached?: readonly string[] | undefined;
   /** Called as soon as the answer is sure to be written, even if the application ends meanwhile. */
   readonly onSubmit?: (executionId: string) => void;
   /** Called when the run waits long for its turn. */

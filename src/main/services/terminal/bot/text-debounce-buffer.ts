@@ -1,18 +1,20 @@
+import { joinQuestions, type Question } from "./question.ts";
+
 interface PendingTexts {
-  readonly texts: readonly string[];
+  readonly questions: readonly Question[];
   readonly lastMessageId: number;
   readonly timer: NodeJS.Timeout;
 }
 
-type TextReceiver = (sessionKey: string, text: string, lastMessageId: number) => void;
+type QuestionReceiver = (sessionKey: string, question: Question, lastMessageId: number) => void;
 
-/** Gathers texts that follow each other quickly into one prompt. */
+/** Gathers what is written in quick succession into one question. */
 export class TextDebounceBuffer {
   readonly #windowMs: number;
-  readonly #onFlush: TextReceiver;
+  readonly #onFlush: QuestionReceiver;
   readonly #sessions = new Map<string, PendingTexts>();
 
-  constructor(windowMs: number, onFlush: TextReceiver) {
+  constructor(windowMs: number, onFlush: QuestionReceiver) {
     this.#windowMs = windowMs;
     this.#onFlush = onFlush;
   }
@@ -25,12 +27,12 @@ export class TextDebounceBuffer {
     return this.#sessions.has(sessionKey);
   }
 
-  add(sessionKey: string, text: string, messageId: number): void {
+  add(sessionKey: string, question: Question, messageId: number): void {
     const pending = this.#sessions.get(sessionKey);
     clearTimeout(pending?.timer);
     const timer = setTimeout(() => this.flush(sessionKey), this.#windowMs);
     this.#sessions.set(sessionKey, {
-      texts: [...(pending?.texts ?? []), text],
+      questions: [...(pending?.questions ?? []), question],
       lastMessageId: messageId,
       timer,
     });
@@ -41,7 +43,7 @@ export class TextDebounceBuffer {
     if (!pending) return;
     clearTimeout(pending.timer);
     this.#sessions.delete(sessionKey);
-    this.#onFlush(sessionKey, pending.texts.join("\n"), pending.lastMessageId);
+    this.#onFlush(sessionKey, joinQuestions(pending.questions), pending.lastMessageId);
   }
 
   flushAll(): void {

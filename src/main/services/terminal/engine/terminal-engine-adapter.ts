@@ -1,4 +1,5 @@
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
+import type { AttachmentRef } from "../../../../../shared/agent/attachment-ref.ts";
 import { listCitedHandles } from "../../../../../shared/agent/citations.ts";
 import type { LateAnswer } from "../../../../../shared/agent/late-answer.ts";
 import { listCitedEntries } from "../../../../../shared/agent/list-cited-entries.ts";
@@ -78,12 +79,13 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     }
     // The bot forgets it when it ends.
     if (modelId) await agents.keepThreadModel(threadId, modelId);
-    const { botId, chatId, sessionKey, messageId } = options;
+    const { botId, chatId, sessionKey, messageId, attached = [] } = options;
     const { executionId } = await agents.streamChat({
       threadId,
       prompt,
       ...agent,
       ...(modelId && { modelId }),
+      ...(attached.length > 0 && { attachmentRefs: [toFile(attached)] }),
       context: {
         threadId,
         resourceId: SOURCE,
@@ -283,4 +285,9 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   #findAgent(): Promise<ConnectionAgent | undefined> {
     return this.#parts.getAgentSubSystem().getOrCreateConnectionAgent();
   }
+}
+
+function toFile(texts: readonly string[]): AttachmentRef {
+  const data = Buffer.from(texts.join("\n\n")).toString("base64");
+  return { type: "file", pendingUpload: { data, fileName: "From Telegram.txt", mimeType: "text/plain" } };
 }
