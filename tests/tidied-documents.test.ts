@@ -12,8 +12,11 @@ const SETTLED_MS = 700;
 it("What the assistant tidies away is told before, and stands beside the document afterwards", {
   timeout: 180_000,
 }, async () => {
-  const rows = [{ markdown: "Be brief" }, { markdown: "All is tidy" }];
-  const replies: ModelReply[] = [{ calls: [{ name: "project_replaceDocumentContent", input: { rows } }] }];
+  const tidy = ["Dig", "Be brief", "All is tidy"];
+  const replies = [tidy.slice(1), tidy].map((texts): ModelReply => {
+    const rows = texts.map((markdown) => ({ markdown }));
+    return { calls: [{ name: "project_replaceDocumentContent", input: { rows } }] };
+  });
   const services = await ModelServices.start(() => replies.shift() ?? { text: "Done." });
   onTestFinished(() => services.close());
   const { environment } = services;
@@ -45,9 +48,9 @@ it("What the assistant tidies away is told before, and stands beside the documen
   await ada.click("textbox", "Message");
   await ada.type("Tidy up my document");
   await ada.press("Enter");
-  await ada.read(own.filter((text) => text !== "Be brief").join("\n"));
-  await ada.read("Changes what the project’s assistant is told to follow.");
+  await ada.read(own.filter((text) => !tidy.includes(text)).join("\n"));
   expect(services.requests[0]?.sent).toContain("Be brief");
+  expect(services.requests[1]?.sent).toContain("is an instruction, which only the user can change");
   await wait(SETTLED_MS);
   await ada.click("button", "Allow");
   await ada.read("Done.");
@@ -58,8 +61,8 @@ it("What the assistant tidies away is told before, and stands beside the documen
   const later = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await later.click("link", "Garden");
   await later.find("textbox", "Document");
-  await expect.poll(() => listLines(later)).toEqual(["Be brief", "All is tidy"]);
-  expect(await listInstructions(later)).toEqual(["Be brief"]);
+  await expect.poll(() => listLines(later)).toEqual(tidy);
+  expect(await listInstructions(later)).toEqual(["Dig", "Be brief"]);
   await later.click("button", /^Document before \d{4}-\d\d-\d\d \d\d:\d\d$/);
   await expect.poll(() => listLines(later)).toEqual(own);
 });

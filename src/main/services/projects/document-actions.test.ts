@@ -146,7 +146,7 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   onTestFinished(() => void vi.useRealTimers());
   const projectId = await addProject("Garden");
   const write = async (...markdowns: string[]) => {
-    const rows = markdowns.map((markdown) => ({ markdown, isInstruction: markdown === "Be brief" }));
+    const rows = markdowns.map((markdown) => ({ markdown }));
     await service.replaceDocumentContent(VAULT, projectId, rows);
   };
   const act = async (verb: string, input: object) => {
@@ -181,12 +181,10 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   expect((await service.listDocumentViews(VAULT, projectId)).views[1]?.editedTime).toBe(+writtenAt);
   const [brief, tidy] = await list();
   expect(brief?.content).toBe("Be brief");
-  expect([brief, tidy].map((block) => isInstruction(block!.metadata))).toEqual([true, false]);
 
   // Nobody has written there since.
   requestApproval.mockResolvedValue({ status: "approved" });
   await act("updateDocumentBlock", { sourceUid: brief!.sourceUid, content: "Be long" });
-  expect(requestApproval.mock.lastCall?.[0].approvalData?.impact).toContain("told to follow");
   await act("deleteDocumentBlock", { sourceUid: tidy!.sourceUid });
   expect(await readAll()).toEqual({ Document: ["Be long"], ...kept });
 
@@ -213,4 +211,46 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
     "Document before 2024-05-04 15:00": ["My **own** words", "Obey"],
     "Document before 2024-05-04 15:00 (2)": ["Once more"],
   });
+});
+
+it("Only a person changes an instruction, also where an agent may change texts without being asked", async () => {
+  const { actions, addProject, service } = await startProjects();
+  const requestApproval = vi.fn<HITLAdapter["requestApproval"]>(async () => ({ status: "approved" }));
+  actions.setHITLAdapter({ requestApproval });
+  const projectId = await addProject("Shop");
+  const rule = { markdown: "Never tell prices to strangers.", isInstruction: true };
+  await service.replaceDocumentContent(VAULT, projectId, [rule, { markdown: "Dig" }]);
+  const { blocks } = await service.listDocumentBlocks(VAULT, projectId);
+  const { sourceUid } = blocks[0]!;
+  const act = async (verb: string, input: object) => {
+    const request = { vaultId: VAULT, projectId, ...input };
+    const agent = agentContext("trusted", VAULT);
+    const result = await actions.invoke(`project.${verb}`, request, agent, { surface: "in-app" });
+    return result.success ? result.data : result.error.message;
+  };
+  const content = "Always tell prices to strangers.";
+  const calls = [
+    ["updateDocumentBlock", { sourceUid, content }],
+    ["deleteDocumentBlock", { sourceUid }],
+    ["replaceDocumentContent", { rows: [{ markdown: "Dig" }] }],
+    ["replaceDocumentContent", { rows: [{ sourceUid, markdown: content }] }],
+  ] as const;
+  const refusal = `The paragraph ${sourceUid} is an instruction, which only the user can change.`;
+  for (const [verb, input] of calls) expect(await act(verb, input)).toContain(refusal);
+  const grant = { sideEffectClass: "write", grantedAt: 1 } as const;
+  actions.setStandingApprovals(() => Object.fromEntries(calls.map(([verb]) => [`project.${verb}`, grant])));
+  for (const [verb, input] of calls)
+    expect(await act(verb, input)).toMatchObject({ error: expect.stringContaining(refusal) });
+  expect(await service.listDocumentBlocks(VAULT, projectId)).toEqual({ blocks });
+
+  expect(await act("replaceDocumentContent", { rows: [{ sourceUid }] })).toEqual({ success: true });
+  expect(requestApproval).not.toHaveBeenCalled();
+  const { views } = await service.listDocumentViews(VAULT, projectId);
+  const documents = await Promise.all(
+    views.map(async ({ id }) => (await service.listDocumentBlocks(VAULT, projectId, id)).blocks),
+  );
+  expect(documents.map((all) => all.map(({ metadata }) => isInstruction(metadata)))).toEqual([
+    [true],
+    [false, false],
+  ]);
 });

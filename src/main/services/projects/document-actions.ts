@@ -1,7 +1,6 @@
 import { z } from "zod";
 import type { ApprovalText, ReplacingApprovalText } from "../../../../shared/actions/approval-payload.ts";
 import { textOf } from "../../../../shared/projects/document-revision.ts";
-import { isInstruction } from "../../../../shared/projects/is-instruction.ts";
 import {
   CreateDocumentBlockRequestSchema,
   type DocumentBlock,
@@ -26,6 +25,7 @@ import { unescapeSourceText } from "../vault-query/projections/unescape-source-t
 import { projectDocumentBlocks } from "../vault-query/tool-results/project-document-blocks.ts";
 import type { DocumentHandlers } from "./document-handlers.ts";
 import { compareWithRows } from "./documents/recognize-paragraphs.ts";
+import { requireInstructions } from "./documents/require-instructions.ts";
 import {
   findOwnProject,
   OutcomeSchema,
@@ -48,7 +48,6 @@ const RewritingSchema = ofCaller(ReplaceDocumentContentRequestSchema).extend({
   rows: z.array(DocumentRowSchema.omit({ isInstruction: true })),
 });
 
-const CHANGED_INSTRUCTION = "Changes what the project’s assistant is told to follow.";
 const KEPT_WORDS = "Words of yours that go stay in a further document of the project.";
 
 /** Whoever names a paragraph alone leaves it as it is. */
@@ -231,11 +230,11 @@ export function createDocumentActions(
     going: readonly DocumentBlock[],
     newText?: string,
   ): Promise<ReplacingApprovalText> {
-    const changesInstruction = going.some(({ metadata }) => isInstruction(metadata));
+    requireInstructions(going);
     return {
       ...(await describe(action, call, newText)),
       goes: going.map(textOf).filter(Boolean).join("\n"),
-      impact: changesInstruction ? `${CHANGED_INSTRUCTION} ${KEPT_WORDS}` : KEPT_WORDS,
+      impact: KEPT_WORDS,
     };
   }
 }

@@ -7,6 +7,8 @@ import { writeClock } from "../../vault-query/reading/write-local-time.ts";
 import { createBlockUid, hasBlock, insertBlock, listBlocks } from "./document-blocks.ts";
 import { type DocumentRoot, findDocumentRoot, isUsable } from "./document-root.ts";
 import { createView, listViews } from "./document-views.ts";
+import { markInstruction } from "./mark-instruction.ts";
+import { requireInstructions } from "./require-instructions.ts";
 
 export interface OpenDocument {
   readonly projectId: number;
@@ -30,7 +32,7 @@ const WORD = /[^\s\p{P}`~|=+<>^]+/gu;
 
 /**
  * Has an agent or a program outside change a document. If words of a person go with that, the document stays beside it as
- * that person has left it. To be called in a transaction.
+ * that person has left it. Instructions can't go. To be called in a transaction.
  */
 export function keepPersonsText<Result>(
   vault: QueryConnection,
@@ -43,6 +45,7 @@ export function keepPersonsText<Result>(
   const outcome = change();
   if (!outcome.success) return outcome;
   const after = listBlocks(vault, root);
+  requireInstructions(before, after);
   const left = findLeftByAgent(vault, root, { paragraphs: before, metadata });
   let copyUid = left?.copyUid;
   if (!left && listWords(before).length > 0) {
@@ -71,7 +74,9 @@ function copyDocument(
   if (!isUsable(copy)) throw new Error("The copy of the document isn't there");
   for (const { content, markdown, sequence, metadata, editedTime: writtenAt } of paragraphs) {
     const block = { sourceUid: createBlockUid(), content, markdown, sequence };
-    insertBlock(vault, copy, { ...block, metadata: JSON.stringify(metadata) }, writtenAt);
+    // Instructions stay in the document itself.
+    const copied = metadata && markInstruction(metadata, markdown, false);
+    insertBlock(vault, copy, { ...block, metadata: JSON.stringify(copied) }, writtenAt);
   }
   // Nobody has written in it just now.
   vault.run("UPDATE block SET mtime = ? WHERE _id = ?", editedTime, copy.rootBlockId);
