@@ -29,7 +29,8 @@ export async function askAnew(
 ): Promise<void> {
   const former = await ask(AgentIpcChannel.GET_THREAD, { threadId });
   const outsideModel = readOutsideModel(former?.model);
-  const { providerId, modelId } = outsideModel ? {} : readModel(former?.model);
+  // Its provider stands before its name.
+  const providerId = outsideModel ? undefined : /^[^/]+(?=\/)/.exec(former?.model ?? "")?.[0];
   const needsKey =
     providerId !== undefined && !providerId.startsWith("local-") && providerId !== OLLAMA_CLOUD;
   if (needsKey && !(await unlockSecrets())) return;
@@ -45,9 +46,7 @@ export async function askAnew(
     ...(attachmentRefs.length > 0 && { attachmentRefs }),
   };
   try {
-    const { executionId } = outside
-      ? await sendOutside(outside, question)
-      : await sendMessage({ ...question, ...(modelId && { modelId }), ...(providerId && { providerId }) });
+    const { executionId } = await (outside ? sendOutside(outside, question) : sendMessage(question));
     // The former conversation has all else.
     const draft = { text: changedText === text ? "" : changedText, attachments: [] };
     keepWhileWaiting(executionId, { draft, branch });
@@ -58,11 +57,4 @@ export async function askAnew(
   // What somebody is writing there goes on here.
   moveDraft(threadId, id);
   goTo(`/ask/${id}`, {}, { replace: true });
-}
-
-/** "openai/gpt-5.5", or a model that names no provider. */
-function readModel(model: string | undefined): { readonly providerId?: string; readonly modelId?: string } {
-  if (!model) return {};
-  const [, providerId, modelId] = /^([^/]+)\/(.+)$/s.exec(model) ?? [];
-  return providerId && modelId ? { providerId, modelId } : { modelId: model };
 }

@@ -1,6 +1,7 @@
 import type { CreateThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
+import { filledTextOf } from "../../../../../shared/values.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
@@ -12,7 +13,6 @@ import { ChatEntry, type ChatEntryParts } from "../chat-entry/chat-entry.ts";
 import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
-import { ownModelOf } from "../runs/own-model-of.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { narrowWorkflowScope } from "./narrow-workflow-scope.ts";
 import { StartedModels } from "./started-models.ts";
@@ -51,7 +51,7 @@ export class Assistant implements AgentActionHandlers {
   }
 
   async findThreadModel(threadId: string): Promise<string | undefined> {
-    return ownModelOf((await this.#parts.threads.get(threadId))?.metadata._model);
+    return filledTextOf((await this.#parts.threads.get(threadId))?.metadata._model);
   }
 
   async keepThreadModel(threadId: string, model: string): Promise<void> {

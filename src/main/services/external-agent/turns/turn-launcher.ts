@@ -3,6 +3,7 @@ import type { ExecutionContext } from "../../../database/context/execution-conte
 import { findLastSourceNumber } from "../../agent/engine/chat/earlier-sources.ts";
 import { serializeContext } from "../../agent/jobs/serialize-context.ts";
 import { settleWithin } from "../../agent/memory/history/settle-within.ts";
+import { nameOutsideModel } from "../../agent/runs/name-outside-model.ts";
 import { resolveAgentForChatRun } from "../../agent/runs/resolve-agent-for-chat-run.ts";
 import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import { ExternalRuntimeApprovalBridge } from "../launch/external-runtime-approval-bridge.ts";
@@ -70,7 +71,7 @@ export class TurnLauncher {
     const delivered = await this.#attachments.prepareExternalAttachmentDelivery(delivery);
     run.signal.throwIfAborted();
     const informed = await this.#addHistory(delivered, instance, run);
-    await this.#keepQuestion(informed, run);
+    await this.#keepQuestion(informed, instance, run);
     await this.#runTurn(informed, instance, run);
   }
 
@@ -132,16 +133,18 @@ export class TurnLauncher {
     return { ...request, ...history };
   }
 
-  /** What was asked is there from now on, also when the application ends before the answer. */
+  /** What was asked is there from now on, also when the application ends before the answer, and so is who answers. */
   async #keepQuestion(
     request: ExternalTurnRequest,
+    instance: ProviderInstance,
     { executionId, signal, startedAt: askedAt }: TurnRun,
   ): Promise<void> {
     const { threadId, message: prompt, attachments } = request;
-    const { engine } = await this.#parts.getAgent().engine.open();
+    const assistant = await this.#parts.getAgent().engine.open();
     signal.throwIfAborted();
+    await assistant.keepThreadModel(threadId, nameOutsideModel(instance.id, request.model ?? instance.model));
     const question = { executionId, threadId, prompt, askedAt };
-    await engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
+    await assistant.engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
   }
 
   /** The tools for attachments have to know the conversation. */

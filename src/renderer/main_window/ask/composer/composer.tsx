@@ -13,7 +13,7 @@ import { attachFiles } from "./attach-files.ts";
 import type { Attachment } from "./attachment.ts";
 import { AttachmentChips } from "./attachment-chips.tsx";
 import { compactConversation } from "./compact-conversation.ts";
-import { changeDraft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
+import { changeDraft, type Draft, detach, draftKey, draftOf, moveDraft } from "./draft.ts";
 import { FileButton } from "./file-button.tsx";
 import { findUntaken } from "./find-untaken.ts";
 import { MessageField } from "./message-field.tsx";
@@ -54,7 +54,8 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const { models, model, trouble, agent, agents, isAgentGone, error, refetch } = answerer;
   const closed = useClosedToAssistant();
   const { unreadable, isUnknown } = useUnreadableEntries(draft, { vaultId, thread, agentId: agent?.id });
-  const [isWanted, setWanted] = useState(false);
+  /** What Enter was pressed for too early. */
+  const [wanted, setWanted] = useState<Draft>();
   const [otherModel, setOtherModel] = useState<AvailableCatalogModel | null>(null);
   const setup = useRef<HTMLElement>(null);
   const card = useRef<HTMLDivElement>(null);
@@ -83,12 +84,12 @@ export function Composer({ thread, runningExecutionId, isAnsweredOutside = false
   const isReady = text.trim() !== "" && model !== undefined && untaken.size === 0 && !mustWait;
   const send = () => {
     if (hasNoModel) setup.current?.querySelector("button")?.focus();
-    setWanted(isUndecided);
+    setWanted(isUndecided && text.trim() !== "" ? draft : undefined);
     if (isUndecided) return;
     if (isReady && isAgentGone) setOtherModel(model);
     else if (isReady && !sending.isPending) sending.mutate();
   };
-  const sendWanted = useEffectEvent(() => isWanted && send());
+  const sendWanted = useEffectEvent(() => wanted === draft && send());
   useEffect(() => {
     if (!isUndecided) sendWanted();
   }, [isUndecided]);

@@ -1,6 +1,6 @@
 import { expect, it, vi } from "vitest";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
-import { chooseModel, findWantedModel, latestLocalKey, latestModelKey } from "./model-of-conversation.ts";
+import { chooseModel, findWantedModel, latestModelKey } from "./model-of-conversation.ts";
 
 vi.stubGlobal("localStorage", { setItem: vi.fn() });
 
@@ -89,14 +89,4 @@ it.each<[string, Partial<Choice>, string, latest?: string]>([
 it("Never picks a model of Ollama’s cloud by itself", () => {
   latestModelKey.set(null);
   expect(chooseModel([OF_OLLAMA], ALONE)).toBeUndefined();
-});
-
-it("Has no service take the place of the model on this computer that was asked last", () => {
-  latestModelKey.set(null);
-  latestLocalKey.set("internal-local:qwen3-8b");
-  const local = { ...toModel("internal-local:qwen3-8b"), runtime: "internal-local" } as const;
-  expect(chooseModel([...MODELS, local], ALONE)).toBe(local);
-  expect(chooseModel(MODELS, ALONE)).toBeUndefined();
-  expect(chooseModel(MODELS, { ...ALONE, heir: { model: "openai/gpt" } })?.key).toBe("openai:gpt");
-  latestLocalKey.set(null);
 });

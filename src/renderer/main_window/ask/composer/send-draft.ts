@@ -4,7 +4,6 @@ import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.t
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { ask } from "../../bridge/ask.ts";
-import { writeLog } from "../../bridge/write-log.ts";
 import {
   isPaidByToken,
   type OutsideModel,
@@ -31,11 +30,8 @@ interface Sending {
 
 /** Nothing when the user doesn't want the key of the model to be used, or another assistant to have what it needs. */
 export async function sendDraft(sending: Sending): Promise<StreamChatResult | undefined> {
-  const { thread, model } = sending;
-  const outsideModel = readOutsideModel(toModelId(model));
-  const result = await (outsideModel ? sendToOutside(sending, outsideModel) : sendToOurs(sending));
-  if (result && thread?.model !== toModelId(model)) void noteModel(result.threadId, model);
-  return result;
+  const outsideModel = readOutsideModel(toModelId(sending.model));
+  return outsideModel ? sendToOutside(sending, outsideModel) : sendToOurs(sending);
 }
 
 async function sendToOurs(sending: Sending): Promise<StreamChatResult | undefined> {
@@ -91,14 +87,5 @@ async function beginWithCollection(
   } catch (error) {
     await ask(AgentIpcChannel.DELETE_THREADS, { threadIds: [threadId] });
     throw error;
-  }
-}
-
-/** The answer is on its way: without this, the conversation only forgets which model it has. */
-async function noteModel(threadId: string, model: AvailableCatalogModel): Promise<void> {
-  try {
-    await ask(AgentIpcChannel.UPDATE_THREAD, { threadId, model: toModelId(model) });
-  } catch (error) {
-    writeLog("warn", "The model of a conversation could not be kept", { error });
   }
 }

@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent } from "react";
+import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
-import { useAgents } from "../../agents/use-agents.ts";
+import { refetchAgents, useAgents } from "../../agents/use-agents.ts";
 import { useStore } from "../../bridge/store.ts";
+import { usePushed } from "../../bridge/use-pushed.ts";
 import { isOutsideKey } from "../../models/model-id.ts";
 import { useModelCatalog } from "../../models/use-model-catalog.ts";
 import { listOutsideModels } from "../../outside-assistants/list-outside-models.ts";
@@ -19,6 +21,8 @@ export function useAnswerer(thread: AgentThreadSummary | undefined, draft: Draft
   const { id: vaultId } = useVault();
   const { data: catalog, error, refetch } = useModelCatalog();
   const { data: agents = [], isFetching, isPending: areAgentsUnknown } = useAgents();
+  // The first answer can have given the default agent its model.
+  usePushed(AgentEventType.STREAM_COMPLETE, () => void refetchAgents());
   useStore(latestModelKey);
   const { scope, agentId: chosenId, modelKey } = draft;
   const ofProject =

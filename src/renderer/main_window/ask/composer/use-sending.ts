@@ -4,7 +4,6 @@ import { useIsShown } from "../../primitives/use-is-shown.ts";
 import { useSubmission } from "../../primitives/use-submission.ts";
 import { goTo } from "../../routing/route.ts";
 import { type Draft, draftKey, takeSent } from "./draft.ts";
-import { latestLocalKey } from "./model-of-conversation.ts";
 import { sendDraft } from "./send-draft.ts";
 import { keepWhileWaiting } from "./waiting-drafts.ts";
 
@@ -21,7 +20,6 @@ export function useSending(draft: Draft, { thread, vaultId, model, agentId }: Se
   return useSubmission(async () => {
     const result = await sendDraft({ draft, thread, vaultId, agentId, model: model! });
     if (!result) return;
-    if (model!.runtime === "internal-local") latestLocalKey.set(model!.key);
     const key = draftKey(vaultId, thread?.id);
     takeSent(key, draft, thread !== undefined);
     keepWhileWaiting(result.executionId, { draft, ...(!thread && { begunAt: key }) });

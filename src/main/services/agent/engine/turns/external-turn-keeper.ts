@@ -5,6 +5,7 @@ import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
 import type { AgentStep } from "../../memory/journal/agent-step.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
+import { nameOutsideModel } from "../../runs/name-outside-model.ts";
 import { findEarlierSources } from "../chat/earlier-sources.ts";
 import { type CitationProjection, mergeCitationProjections } from "../chat/merge-citation-projections.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
@@ -103,7 +104,7 @@ export class ExternalTurnKeeper {
   ): Promise<void> {
     const { executionId, threadId, externalRuntimeInstanceId, model } = input;
     const metadata = {
-      _model: ["external", externalRuntimeInstanceId, ...(model ? [model] : [])].join(":"),
+      _model: nameOutsideModel(externalRuntimeInstanceId, model),
       executionTargetType: "external_runtime",
       externalRuntimeProvider: input.providerKind,
       externalRuntimeInstanceId,
