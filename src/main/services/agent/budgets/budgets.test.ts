@@ -98,6 +98,8 @@ describe("What a day has cost", () => {
     const release = spend.reserve(0.6, 1);
     expect(spend.reserve(0.6, 1)).toBeUndefined();
     expect(spend.isDailyUsdCapReached(0.6)).toBe(true);
+    release?.(0.4);
+    expect([0.1, 0.3].map((cap) => spend.isDailyUsdCapReached(cap))).toEqual([true, false]);
     release?.();
     release?.();
     expect(spend.getDailyUsdSpent()).toBe(0);

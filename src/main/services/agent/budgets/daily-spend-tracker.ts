@@ -47,17 +47,18 @@ export class DailySpendTracker {
 
   /**
    * Before a call: keeps other runs from spending the same money. Undefined when the call would exceed the cap; otherwise
-   * whoever made the call gives the money back once its real cost is recorded.
+   * whoever made the call gives the money back once its real cost is recorded, at once or in parts.
    */
-  reserve(amountUsd: number, capUsd: number | null | undefined): (() => void) | undefined {
+  reserve(amountUsd: number, capUsd: number | null | undefined): ((partUsd?: number) => void) | undefined {
     const committedUsd = this.getDailyUsdSpent() + this.#reservedUsd;
     if (typeof capUsd === "number" && committedUsd + amountUsd > capUsd) return undefined;
     this.#reservedUsd += amountUsd;
-    let isReserved = true;
-    return () => {
+    let leftUsd = amountUsd;
+    return (partUsd = leftUsd) => {
+      const freedUsd = Math.min(partUsd, leftUsd);
+      leftUsd -= freedUsd;
       // Sums of fractions end a little above or below zero.
-      if (isReserved) this.#reservedUsd = Math.max(0, this.#reservedUsd - amountUsd);
-      isReserved = false;
+      this.#reservedUsd = Math.max(0, this.#reservedUsd - freedUsd);
     };
   }
 

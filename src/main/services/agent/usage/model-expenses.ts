@@ -31,6 +31,13 @@ export interface AdmittedModelCall {
   settle(usage?: PricedTokens): Promise<number>;
 }
 
+/** Money for all the calls of one work. */
+export interface SetAside extends Pick<ModelExpenses, "getRunBudget"> {
+  begin(call: PlannedModelCall): AdmittedModelCall;
+  /** Gives back what is left. */
+  release(): void;
+}
+
 export type ModelCallAdmission = AdmittedModelCall | { readonly stopReason: BudgetStopReason };
 
 /**
@@ -73,6 +80,26 @@ export class ModelExpenses {
         release();
         return usage ? this.#record(call, usage) : 0;
       },
+    };
+  }
+
+  /**
+   * For a work of several calls that is worth nothing in part: they are paid from this, and no limit ends them any more.
+   * Undefined where the day has less money left.
+   */
+  setAside(expectedUsd: number, { dailyMaxUsd }: Pick<BudgetConfig, "dailyMaxUsd">): SetAside | undefined {
+    const release = this.#dailySpend.reserve(expectedUsd, dailyMaxUsd);
+    if (!release) return undefined;
+    return {
+      getRunBudget: (model) => this.getRunBudget(model),
+      begin: (call) => ({
+        settle: async (usage) => {
+          if (!usage) return 0;
+          release(estimateModelCost(call.model, usage));
+          return this.#record(call, usage);
+        },
+      }),
+      release,
     };
   }
 

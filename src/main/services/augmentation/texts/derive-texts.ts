@@ -37,7 +37,7 @@ interface Run {
 
 const MOST_REASONS = 3;
 const NO_ENGINE = "Nothing is installed that can read text in pictures or transcribe recordings";
-const PARTIAL_TRANSLATION =
+export const PARTIAL_TRANSLATION =
   "Only a part of this block could be read; translate it by itself, or its parts one by one";
 
 /** Derives a text from each of the chosen blocks, and keeps it or hands it back. */
@@ -153,7 +153,9 @@ async function writeText(
   }
   if (task === "translate" && isTrimmed) return refuse(PARTIAL_TRANSLATION);
   const request = { task, text, signal };
-  return task === "translate" ? translateInPieces(request, engine, findObjection) : engine.write(request);
+  if (task === "summarize") return engine.write(request);
+  const translate = (paid: TextEngine) => translateInPieces(request, paid, findObjection);
+  return engine.payWhole ? engine.payWhole(text, translate) : translate(engine);
 }
 
 function toReturnedResult(sourceBlockId: number, outcome: TextOutcome): AugmentedBlockResult {

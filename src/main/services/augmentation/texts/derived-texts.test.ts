@@ -256,7 +256,7 @@ it("takes the yes of whoever is asked for this one run and the model that the qu
   const refusal = {
     error: {
       message:
-        "Nothing was sent, since Anthropic may not have these texts yet. Choose “Sum up or translate” at an entry once: going on there allows it.",
+        "Nothing was sent, since Anthropic may not have these texts. Choose “Sum up or translate” at an entry once: going on there allows it.",
     },
   };
   onQuestion.mockImplementation(() => choose({ mode: "remote", modelId: "anthropic:claude-sonnet-4-6" }));

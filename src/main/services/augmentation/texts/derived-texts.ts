@@ -27,7 +27,7 @@ import {
   SUMMARIZE_ACTION_ID,
   toDescriptorId,
 } from "./augment-actions.ts";
-import { deriveTexts } from "./derive-texts.ts";
+import { deriveTexts, PARTIAL_TRANSLATION } from "./derive-texts.ts";
 import { applyEgressConsentMutation, readEgressConsent } from "./egress/answer-consent-requests.ts";
 import { AugmentationConsents } from "./egress/augmentation-consents.ts";
 import { buildEgressApprovalPayload } from "./egress/build-egress-approval-payload.ts";
@@ -39,7 +39,7 @@ import type {
 import { explainMissingConsent } from "./engines/remote-text-engine.ts";
 import { CANCELLED } from "./engines/text-engine.ts";
 import { TextEngines } from "./engines/text-engines.ts";
-import { measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
+import { leaveOutUnread, measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
 import { planTexts } from "./plan-texts.ts";
 import type { PromoteInput, PromoteOutput } from "./promote-records.ts";
 import { preparePromotion, promoteText } from "./promote-text.ts";
@@ -117,11 +117,13 @@ export class DerivedTexts {
     reader?: ReadingScope,
   ): Promise<ApprovalText> {
     const engine = await this.#engines.decide(actionId);
-    const measures = await this.#measure(input.blockIds, vaultId, reader);
+    const found = await this.#measure(input.blockIds, vaultId, reader);
+    if (found.size === 0) throw new ImpossibleCallError("None of these blocks was found");
+    const descriptor = findAugmentationDescriptor(actionId)!;
+    const measures = leaveOutUnread(descriptor, found);
+    if (measures.size === 0) throw new ImpossibleCallError(PARTIAL_TRANSLATION);
     const texts = [...measures.values()];
     const blockIds = [...measures.keys()];
-    if (blockIds.length === 0) throw new ImpossibleCallError("None of these blocks was found");
-    const descriptor = findAugmentationDescriptor(actionId)!;
     const card = await buildEgressApprovalPayload(descriptor, blockIds, {
       resolveEngineDecision: async () => engine,
       estimateInputTokens: async () => sumUpReading(descriptor, texts).tokens,

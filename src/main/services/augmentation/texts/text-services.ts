@@ -19,7 +19,7 @@ export interface TextServices extends Pick<LocalTextEngineParts, "createUtilityS
   /** The records of what is done in the background. */
   readonly getJobs: () => Pick<ActionWorkStore, "getJob" | "listJobs" | "updateJob"> | undefined;
   readonly getProviders: () => Promise<TextProviders | undefined>;
-  readonly openExpenses: () => Pick<ModelExpenses, "begin" | "getRunBudget">;
+  readonly openExpenses: () => Pick<ModelExpenses, "begin" | "getRunBudget" | "setAside">;
   readonly getConfigFolder: () => string;
   /** Has the window read a vault's blocks again. */
   readonly publishBlocksInvalidation: (vaultId: string) => void;

@@ -48,7 +48,7 @@ const tellWhereTo = ({ providerKind, providerModelId }: RemoteEngine): string =>
 
 /** In US dollars. A translation is about as long as its text, a summary never longer. */
 export function estimateRunCost(
-  { task = "translate" }: AugmentationDescriptor,
+  { task = "translate" }: Pick<AugmentationDescriptor, "task">,
   { providerKind, providerModelId }: RemoteEngine,
   promptTokens: number,
 ): number {

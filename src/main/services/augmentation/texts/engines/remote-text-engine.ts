@@ -2,14 +2,18 @@ import type { ModelInfo } from "../../../../../../shared/models/model-info.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
 import { getLargestPrompt } from "../../../agent/budgets/largest-prompt.ts";
+import { nameLimit } from "../../../agent/engine/steps/explain-stop.ts";
 import { ModelCallError, PROVIDER_LABELS } from "../../../agent/errors/model-call-error.ts";
+import type { ModelExpenses } from "../../../agent/usage/model-expenses.ts";
 import { type TextModel, type TextPayer, writeText } from "../../../agent/usage/write-text.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
+import { estimateRunCost } from "../egress/build-egress-approval-payload.ts";
 import type { RemoteEngine } from "../engine-choice.ts";
 import { redactProviderError } from "./redact-provider-error.ts";
 import {
   CANCELLED,
   EMPTY_INPUT,
+  type EngineRefusal,
   refuse,
   type TextEngine,
   type TextOutcome,
@@ -18,6 +22,7 @@ import {
 } from "./text-engine.ts";
 
 export interface RemoteTextEngineParts extends TextPayer {
+  readonly expenses: Pick<ModelExpenses, "begin" | "getRunBudget" | "setAside">;
   readonly engine: RemoteEngine;
   /** Whether the user agrees. It is asked before each text, since they may change their mind meanwhile. */
   readonly isAllowed: () => Promise<boolean>;
@@ -59,8 +64,10 @@ const MOST_RETRIES = 5;
 
 const PROVIDER_UNAVAILABLE = "The chosen model is not available; check its provider's key in the settings";
 
+const NOTHING_SENT = "Nothing was sent, since ";
+
 export const explainMissingConsent = ({ providerKind }: RemoteEngine): string =>
-  `Nothing was sent, since ${PROVIDER_LABELS[providerKind]} may not have these texts yet. Choose “Sum up or translate” at an entry once: going on there allows it.`;
+  `${NOTHING_SENT}${PROVIDER_LABELS[providerKind]} may not have these texts. Choose “Sum up or translate” at an entry once: going on there allows it.`;
 
 /** Sends texts to a model on the internet. */
 export class RemoteTextEngine implements TextEngine {
@@ -70,24 +77,54 @@ export class RemoteTextEngine implements TextEngine {
     this.#parts = parts;
   }
 
-  async write(request: TextRequest): Promise<TextOutcome> {
+  write(request: TextRequest): Promise<TextOutcome> {
+    return this.#write(request, this.#parts.expenses);
+  }
+
+  async payWhole(text: string, write: (engine: TextEngine) => Promise<TextOutcome>): Promise<TextOutcome> {
+    const model = await this.#findModel();
+    if ("reason" in model) return model;
+    const { expenses, engine } = this.#parts;
+    const budget = expenses.getRunBudget(model.info);
+    const priceUsd = estimateRunCost({ task: "translate" }, engine, estimateTokens(text));
+    const money = expenses.setAside(priceUsd, budget);
+    if (!money) return refuse(`${NOTHING_SENT}${nameLimit("daily_max_cost_reached", budget)}.`);
+    let isPartWritten = false;
+    const writePiece = async (request: TextRequest) => {
+      const outcome = await this.#write(request, money);
+      isPartWritten ||= outcome.ok;
+      return outcome;
+    };
+    try {
+      const outcome = await write({ write: writePiece });
+      return outcome.ok || !isPartWritten ? outcome : refuse(explainLoss(outcome));
+    } finally {
+      money.release();
+    }
+  }
+
+  async #findModel(): Promise<TextModel | EngineRefusal> {
+    const { engine, isAllowed, getModel, logger } = this.#parts;
+    try {
+      return (await isAllowed()) ? await getModel() : refuse(explainMissingConsent(engine));
+    } catch (error) {
+      const details = { providerKind: engine.providerKind, error: redactProviderError(error, "unknown") };
+      logger.warn("Remote augmentation provider unavailable", details);
+      return refuse(PROVIDER_UNAVAILABLE);
+    }
+  }
+
+  async #write(request: TextRequest, expenses: TextPayer["expenses"]): Promise<TextOutcome> {
     const { task, signal } = request;
     const { providerKind } = this.#parts.engine;
     const text = request.text.trim();
     if (signal.aborted) return refuse(CANCELLED);
     if (!text) return refuse(EMPTY_INPUT[task]);
-    let model: TextModel;
-    try {
-      if (!(await this.#parts.isAllowed())) return refuse(explainMissingConsent(this.#parts.engine));
-      model = await this.#parts.getModel();
-    } catch (error) {
-      const details = { providerKind, error: redactProviderError(error, "unknown") };
-      this.#parts.logger.warn("Remote augmentation provider unavailable", details);
-      return refuse(PROVIDER_UNAVAILABLE);
-    }
+    const model = await this.#findModel();
+    if ("reason" in model) return model;
     try {
       const read = task === "summarize" ? takeReadable(text, model.info) : text;
-      const outcome = await this.#generate({ task, text: read, signal }, model);
+      const outcome = await this.#generate({ task, text: read, signal }, model, expenses);
       return outcome.ok && read.length < text.length ? { ...outcome, coversBeginning: true } : outcome;
     } catch (error) {
       if (signal.aborted) return refuse(CANCELLED);
@@ -98,7 +135,11 @@ export class RemoteTextEngine implements TextEngine {
     }
   }
 
-  async #generate({ task, text, signal }: TextRequest, model: TextModel): Promise<TextOutcome> {
+  async #generate(
+    { task, text, signal }: TextRequest,
+    model: TextModel,
+    expenses: TextPayer["expenses"],
+  ): Promise<TextOutcome> {
     const { systemPrompt, truncated, empty } = TASKS[task];
     const { providerKind, providerModelId } = this.#parts.engine;
     const written = await writeText(
@@ -111,7 +152,7 @@ export class RemoteTextEngine implements TextEngine {
         mayLogWords: false,
         signal,
       },
-      this.#parts,
+      { expenses, actor: this.#parts.actor },
     );
     if (written.isCutOff) return refuse(truncated);
     const answer = written.text.trim();
@@ -122,6 +163,14 @@ export class RemoteTextEngine implements TextEngine {
       serviceMetadata: { provider: providerKind, serviceModel: providerModelId },
     };
   }
+}
+
+/** Of a text whose first pieces were sent and paid. */
+function explainLoss({ reason }: EngineRefusal): string {
+  const cause = reason
+    .replace(NOTHING_SENT, "")
+    .replace(/^(?:Action|Block|Its|The|This|Your)\b/, (word) => word.toLowerCase());
+  return `Only a part was sent, and nothing was kept, since ${cause}`;
 }
 
 /** What a model reads for a summary. */

@@ -30,6 +30,8 @@ export type TextOutcome = EngineText | EngineRefusal;
 /** Writes a text about another one. It never throws: what goes wrong is told to whoever has chosen the block. */
 export interface TextEngine {
   write(request: TextRequest): Promise<TextOutcome>;
+  /** Where texts cost money: lets `write` have a text written piece by piece, once there is enough for all of it. */
+  payWhole?(text: string, write: (engine: TextEngine) => Promise<TextOutcome>): Promise<TextOutcome>;
 }
 
 export const refuse = (reason: string): EngineRefusal => ({ ok: false, reason });

@@ -10,6 +10,7 @@ import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import { ActionWorkDescriptorRegistry } from "../../../action-registry/work/action-work-descriptor-registry.ts";
 import { ActionWorkRuntime } from "../../../action-registry/work/action-work-runtime.ts";
+import { DailySpendTracker } from "../../../agent/budgets/daily-spend-tracker.ts";
 import { createTestProviders } from "../../../agent/testing/create-test-providers.ts";
 import { ModelServices } from "../../../agent/testing/model-services.ts";
 import { ModelExpenses } from "../../../agent/usage/model-expenses.ts";
@@ -24,7 +25,7 @@ export const VAULT = "vault-1";
  * A vault with entries, and all that derives texts from them. The model of this computer puts them into capitals, once it
  * is let to.
  */
-export async function openTexts({ beforeText = async (_text: string) => {} } = {}) {
+export async function openTexts({ beforeText = async (_text: string) => {}, limits = {} } = {}) {
   const vault = tempVault();
   const services = await ModelServices.start(() => ({ text: " Written far away. " }));
   onTestFinished(() => services.close());
@@ -33,6 +34,7 @@ export async function openTexts({ beforeText = async (_text: string) => {} } = {
   const settings = { featureFlags: { "local-gguf-utility-enabled": true }, preferences };
   const invalidated: string[] = [];
   const folder = tempFolder();
+  const spend = new DailySpendTracker();
   const texts = new DerivedTexts({
     openVault: async () => () => vault,
     getActiveVaultId: () => VAULT,
@@ -41,7 +43,7 @@ export async function openTexts({ beforeText = async (_text: string) => {} } = {
     getWorkerPool: () => undefined,
     getJobs: () => workRuntime.store,
     getProviders: async () => providers,
-    openExpenses: () => new ModelExpenses({ recordUsage: async () => {} }),
+    openExpenses: () => new ModelExpenses({ recordUsage: async () => {} }, spend, () => limits),
     getConfigFolder: () => folder,
     publishBlocksInvalidation: (vaultId) => void invalidated.push(vaultId),
     eventBus: { publish: () => {} },
@@ -67,6 +69,7 @@ export async function openTexts({ beforeText = async (_text: string) => {} } = {
   return {
     vault,
     services,
+    spend,
     texts,
     registry,
     workRuntime,
