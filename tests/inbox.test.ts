@@ -143,3 +143,29 @@ itForAda(
     expect(await ada.examine("link", /^(June|April)/)).toBeUndefined();
   },
 );
+
+itForAda(
+  "What comes in by itself begins closed to the assistant while another source of its kind is closed",
+  async ({ ada, application }) => {
+    await switchInboxOn(ada);
+    const inbox = await until(() => globSync(join(application.userDataFolder, "vaults-data/*/Inbox"))[0]);
+    const put = (name: string, subject: string) =>
+      writeFileSync(
+        join(inbox!, name),
+        `From ann@example.org Mon Jan  1 00:00:00 2024\nSubject: ${subject}\nFrom: ann@example.org\n\n${subject}.\n`,
+      );
+    const closed = "The assistant can’t read it until you allow it.";
+    put("clinic.mbox", "Results");
+    await ada.find("button", "Open “clinic”");
+    await ada.click("link", /^clinic/, "right");
+    await ada.click("menuitem", "Keep from the assistant");
+    await ada.read(closed);
+    put("post.mbox", "Holiday");
+    await ada.find("button", "Open “post”");
+    await ada.click("link", /^post/, "right");
+    await ada.click("menuitem", "Let the assistant read this");
+    await ada.click("link", /^clinic/, "right");
+    await ada.click("menuitem", "Delete");
+    await ada.read("If you import it again, the assistant can read it until you close it.");
+  },
+);

@@ -73,6 +73,8 @@ export interface ImportInput extends DeletionConsent {
   /** The GUID of the datastore to update. */
   readonly datastoreId?: string;
   readonly importType: "manual" | "auto";
+  /** Whether a person has described it in a form. Only the window can say so: other new sources may begin closed. */
+  readonly isFromForm?: boolean;
   readonly source: ImportSource;
   readonly pluginConfig?: Readonly<Record<string, unknown>>;
   readonly delimiters?: unknown;

@@ -3,6 +3,7 @@ import { Moment } from "../primitives/moment.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { hrefTo } from "../routing/route.ts";
+import { mayAssistantRead, useClosedToAssistant } from "../sources/ai-access.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
 import { describeKept, describeLeftOut, describeOutcome } from "./describe-end.ts";
@@ -15,13 +16,15 @@ const NEWS_MS = 3_600_000;
 
 /** One line for what went well; for what didn't, the reason and the ways on. */
 export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }) {
-  const { importId, datastoreName, datasourceName, state, outcome, endedAt = 0 } = run;
+  const { importId, datastoreName, datasourceName, operation, state, outcome, endedAt = 0 } = run;
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
   const leftOut = describeLeftOut(outcome?.leftOut);
   const kept = describeKept(run);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
   const isDone = state === "completed";
+  const closed = useClosedToAssistant();
+  const isClosed = operation === "import" && datastore && closed && !mayAssistantRead(datastore, closed);
   return (
     <>
       <Icon aria-hidden className="mt-0.5 size-4 shrink-0 text-text-tertiary" />
@@ -66,6 +69,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
               </>
             )}
             {kept && `. ${kept}`}
+            {isClosed && ". The assistant can’t read it until you allow it."}
           </p>
         ) : (
           <Mishap run={run} isOpen={isOpen} />

@@ -112,6 +112,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         vaultId: vault.id,
         datastore: target,
         file: found,
+        isFromForm: true,
         ...(home?.settings && { settings: home.settings }),
         // Without a word on them, a source keeps to what was chosen for it before.
         ...((!target || draft.options) && importer.options && { options }),

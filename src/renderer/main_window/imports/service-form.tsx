@@ -69,6 +69,7 @@ export function ServiceForm({ importer, service, updated, onChooseFile }: Servic
         datastore: target,
         file: undefined,
         isFetched: true,
+        isFromForm: true,
         datasourceName: importer.id,
         datastoreName: name.trim(),
         datastoreDescription: draft.description.trim(),

@@ -35,6 +35,8 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   /** What was switched for a new source. Later imports keep to it. */
   readonly options?: ImportRun["options"] | undefined;
   readonly consent?: DeletionConsent | undefined;
+  /** Whether a person has described it in a form. Other new sources may begin closed to the assistant. */
+  readonly isFromForm?: boolean;
   /** The names of new sources, one for each of several files. */
   readonly perFileNames?: readonly string[] | undefined;
   /** The imports with which it makes one source. */
@@ -47,6 +49,7 @@ export async function startImport({
   datastore,
   file,
   isFetched = false,
+  isFromForm = false,
   settings,
   options,
   consent,
@@ -65,6 +68,7 @@ export async function startImport({
     datastoreName: datastore?.name ?? made.datastoreName,
     datastoreDescription: datastore?.description ?? made.datastoreDescription,
     importType: "manual",
+    isFromForm,
     source: file ? toSource(file) : { type: "data", data: isFetched ? { mode: "remote-api" } : {} },
     ...((settings || options) && { pluginConfig: { ...settings, ...options } }),
     ...(datastore && { datastoreId: datastore.guid }),

@@ -4,6 +4,7 @@ import { countOf } from "../formats/numbers.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useDatastores } from "../queries/datastores.ts";
 import { useVault } from "../queries/vault-context.ts";
+import { useClosedToAssistant } from "./ai-access.ts";
 import { deleteSource, deleteSources } from "./deletions.ts";
 import { nameAllEntries } from "./describe-entries.ts";
 import { useEntryCounts } from "./entry-counts.ts";
@@ -56,6 +57,7 @@ interface ConsequenceProps extends DeleteDialogProps {
 
 function Consequence({ datastores, preview, onClose }: ConsequenceProps) {
   const counts = useEntryCounts();
+  const closed = useClosedToAssistant();
   const blockCount = datastores.reduce((sum, datastore) => sum + datastore.blockCount, 0);
   const it = datastores.length === 1 ? "it" : "them";
   const files = "the copies of imported files";
@@ -63,12 +65,21 @@ function Consequence({ datastores, preview, onClose }: ConsequenceProps) {
   if (blockCount === 0 && going === files) return <p>Nothing has been imported into it yet.</p>;
   const entryCount = datastores.reduce((sum, { _id }) => sum + (counts?.get(_id)?.all ?? 0), 0);
   const entries = nameAllEntries(datastores, counts);
+  // A closed kind also closes what is imported later.
+  const isReopened = datastores.some(
+    ({ _id, datasourceId }) => closed?.sources.has(_id) && !closed.kinds.has(datasourceId),
+  );
   return (
     <>
       <p>
         {entryCount > 0 ? countOf(entryCount, ...entries) : "What it holds"} will leave this vault and its
         search, and so will {going}. The originals stay where they are. This can’t be undone.
       </p>
+      {isReopened && (
+        <p className="mt-2">
+          If you import {it} again, the assistant can read {it} until you close {it}.
+        </p>
+      )}
       <OldDatabaseNote preview={preview} it={it} onLeave={onClose} />
     </>
   );

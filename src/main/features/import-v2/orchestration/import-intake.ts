@@ -43,6 +43,7 @@ export interface ImportIntakeParts {
 
 export interface ImportStartOptions {
   readonly consent?: DeletionConsent | undefined;
+  readonly isFromForm?: boolean | undefined;
   /** Only for single imports. */
   readonly beforeWork?: BeforeWork | undefined;
 }
@@ -58,11 +59,11 @@ export class ImportIntake {
   /** Answers as soon as the import is on its way, or why it is not. */
   async handleStartImport(
     request: unknown,
-    { consent, beforeWork }: ImportStartOptions = {},
+    { consent, isFromForm = false, beforeWork }: ImportStartOptions = {},
   ): Promise<ImportAcknowledgment> {
     const importId = randomUUID();
     try {
-      const input = validate(request);
+      const input = { ...validate(request), isFromForm };
       if (input.datastoreMode === "per-file" && input.source.type === "files") {
         return await this.handlePerFileBatchImport(importId, input);
       }

@@ -264,7 +264,10 @@ export class ImportV2Subsystem
   #setupIpcHandlers(): void {
     this.onIpcEvent(V2TestIpcChannel.GET_PLUGINS, () => this.handleGetPlugins());
     this.onIpcEvent(V2TestIpcChannel.START_IMPORT, (request) =>
-      this.handleStartImport(request as ImportInput, { consent: readConsent(request) }),
+      this.handleStartImport(request as ImportInput, {
+        consent: readConsent(request),
+        isFromForm: (request as ImportInput).isFromForm === true,
+      }),
     );
     this.onIpcEvent(V2TestIpcChannel.FIND_SOURCE_OF_EXPORT, async (request) => {
       const { findSourceOfExport } = await import("../accounts/find-source-of-export.ts");

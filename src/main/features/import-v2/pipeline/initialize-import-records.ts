@@ -9,6 +9,7 @@ import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { beginLocalAiSync } from "../plugins/local-ai/sync/begin-sync.ts";
 import { DATASOURCE_ALIASES } from "../shared/datasource-aliases.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
+import { beginsClosed } from "./begins-closed.ts";
 import { persistReadwiseIntakeMetadata } from "./datastore-import-metadata.ts";
 import { hasOtherSettings } from "./kept-settings.ts";
 import { nextEventSequence } from "./next-event-sequence.ts";
@@ -76,15 +77,16 @@ function createDatastore(
 ): TargetDatastore {
   const { datastoreName: name, datastoreDescription } = input;
   const sourceUri = deriveSourcePlace(input);
+  const aiAccess = beginsClosed(vault, datasourceName, input) ? "denied" : "allowed";
   const status = "pending";
   const now = Date.now();
   return vault.transactionSync((transaction) => {
     const datasourceId = getOrCreateDatasource(transaction, datasourceName, now);
     const { lastInsertRowid } = transaction.execute(
       `INSERT INTO datastore
-         (guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      [guid, name, datastoreDescription, status, now, now, datasourceId, datasourceName, sourceUri],
+         (guid, name, description, status, ctime, mtime, datasource, source_domain, source_uri, ai_access)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      [guid, name, datastoreDescription, status, now, now, datasourceId, datasourceName, sourceUri, aiAccess],
     );
     const id = Number(lastInsertRowid);
     keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, {

@@ -168,6 +168,7 @@ function startPlanned(plan: RowPlan, joins: readonly string[], vaultId: string) 
     vaultId,
     datastore: target,
     file: found && withRowsRefusal(found, row),
+    isFromForm: true,
     perFileNames,
     joins,
     ...(userExcludes && { options: { userExcludes } }),
