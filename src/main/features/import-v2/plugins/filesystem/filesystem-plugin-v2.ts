@@ -30,6 +30,7 @@ import { type FilesystemPluginOptions, resolvePluginOptions } from "./plugin-opt
 import { type PreScanResult, preScan } from "./pre-scan/pre-scan.ts";
 import { captureVolumeIdentity } from "./volume/capture-volume-identity.ts";
 import type { VolumeIdentity } from "./volume/volume-identity.ts";
+import { findLeftOut, findMissingNamesakes } from "./walk/find-left-out.ts";
 import { nameOf } from "./walk/name-of.ts";
 import { type WalkOptions, type WalkWarning, walk } from "./walk/walk.ts";
 import type { WalkedEntry } from "./walk/walked-entry.ts";
@@ -39,7 +40,8 @@ export interface FilesystemExtractState {
   readonly rootNormalizedPath: string;
   readonly preScan: PreScanResult;
   readonly volume: VolumeIdentity;
-  readonly options: FilesystemPluginOptions & Pick<WalkOptions, "isComplete">;
+  readonly options: Omit<FilesystemPluginOptions, "userExcludes"> &
+    Pick<WalkOptions, "isComplete" | "isLeftOut" | "userExcludes">;
 }
 
 /**
@@ -90,14 +92,17 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       throw new Error("FilesystemPlugin: extract() called before preExtract()");
     }
     const { cancellationToken, pushWarning } = context;
-    const options = {
-      ...resolvePluginOptions(importInput),
-      // An agent's files all count, whatever their names.
-      ...(this.#isRegionScopedFold && { isComplete: true, treatPackageBundlesAsFolders: true }),
+    const settings = resolvePluginOptions(importInput);
+    const options: FilesystemExtractState["options"] = {
+      ...settings,
+      ...(this.#isRegionScopedFold
+        ? // An agent's files all count, whatever their names.
+          { isComplete: true, treatPackageBundlesAsFolders: true }
+        : this.#leaveOut(settings.userExcludes, context)),
     };
-    const { entryCeiling: ceiling, includeHidden, isComplete, userExcludes } = options;
+    const { entryCeiling: ceiling, includeHidden, isComplete, userExcludes, isLeftOut } = options;
     const { treatPackageBundlesAsFolders } = options;
-    const chosen = { includeHidden, isComplete, userExcludes, treatPackageBundlesAsFolders };
+    const chosen = { includeHidden, isComplete, userExcludes, isLeftOut, treatPackageBundlesAsFolders };
     const filesInICloud: string[] = [];
     const [counted, volume] = await Promise.all([
       preScan(rootAbsolutePath, {
@@ -304,6 +309,33 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     if (existsSync(path)) return;
     this.#filesInICloud.push(relativePath);
     reportUnread({ uid: this.#uidOf(path) });
+  }
+
+  /** What is in the vault already can't be what was left out before. */
+  #leaveOut(
+    rules: FilesystemPluginOptions["userExcludes"],
+    context: PluginContext,
+  ): Pick<WalkOptions, "userExcludes" | "isLeftOut"> {
+    const { earlierImport, earlierSource, knownBlocks, reportUnread } = context;
+    if (!rules || !earlierSource) return {};
+    const folder = this.#rootAbsolutePath!;
+    // The names of what comes from elsewhere are only found once its files are known.
+    this.#place = findPlaceInSource(folder, [], this.#sourceUid, context);
+    const sourceFolder = (this.#place.path !== "" && earlierSource.place) || folder;
+    const leftOut = findLeftOut(rules, folder, sourceFolder, this.#place);
+    const met = new Set<string>();
+    return {
+      userExcludes: leftOut.rules,
+      isLeftOut: (path, name) => {
+        if (!leftOut.lostNames.has(name.normalize()) || knownBlocks?.find(this.#uidOf(path))) return false;
+        if (met.has(name)) return true;
+        met.add(name);
+        // It may as well be what the vault has from a folder that was renamed.
+        const namesakes = findMissingNamesakes(name, earlierImport?.listFiles() ?? [], sourceFolder);
+        for (const namesake of namesakes) reportUnread({ uid: uidBelow(this.#sourceUid, namesake) });
+        return true;
+      },
+    };
   }
 
   /** What the chosen folder itself is called. */

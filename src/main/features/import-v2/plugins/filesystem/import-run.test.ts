@@ -12,7 +12,7 @@ import {
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
-import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { createTestVault, importInThread, runInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { textAt, tinyPdf } from "../../shared/pdf/testing/tiny-pdf.ts";
 import { PIXEL, paragraph, picture, relationships, writeDocx } from "../word/testing/write-docx.ts";
 
@@ -111,6 +111,50 @@ it("has its own files once when the folder above them is chosen", async () => {
   // Two folders, and the letter with its text.
   expect(await update()).toMatchObject({ ...UNCHANGED, blocksAdded: 4 });
   expect(await update()).toMatchObject(UNCHANGED);
+});
+
+it("goes on leaving out what was left out, whichever folder is read and whatever became of those around it", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "home/papers");
+  const decomposed = "Tagebücher".normalize("NFD");
+  writeFiles(folder, {
+    [`${decomposed}/May.txt`]: "Dear diary",
+    "letters/dear.txt": "Dear Bob",
+    "letters/private/lab.txt": "Results",
+    "work/private/plan.txt": "Rye",
+    "exports/chats.zip": "",
+  });
+  const pluginConfig = { userExcludes: ["Tagebücher", "/letters/private", "/exports/chats.zip"] };
+  const read = async (path: string, datastoreId?: string) => {
+    const source = { type: "directory", path } as const;
+    const input = { datasourceName: "filesystem", source, pluginConfig, ...(datastoreId && { datastoreId }) };
+    const { result } = await runInThread(vault, input, ({ type }, port) => {
+      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+    });
+    if (!result.data.success) throw new Error(result.data.error.message);
+    return result.data.datastoreGuid!;
+  };
+  const listFiles = () =>
+    vault.client.db
+      .all<{ name: string }>("SELECT content AS name FROM block WHERE is_entry = 1 ORDER BY content")
+      .map(({ name }) => name);
+  const guid = await read(folder);
+  expect(listFiles()).toEqual(["dear.txt", "plan.txt"]);
+  await read(join(folder, "letters"), guid);
+  await read(join(vault.folder, "home"), guid);
+  expect(listFiles()).toEqual(["dear.txt", "plan.txt"]);
+
+  renameSync(join(folder, "letters"), join(folder, "post"));
+  // Only the place itself is gone, so others may be called like it.
+  renameSync(join(folder, "exports/chats.zip"), join(folder, "exports/old.zip"));
+  writeFiles(folder, { "work/chats.zip": "", "work/private/sale.txt": "Oats" });
+  await read(folder, guid);
+  const files = ["chats.zip", "dear.txt", "old.zip", "plan.txt", "sale.txt"];
+  expect(listFiles()).toEqual(files);
+
+  renameSync(join(folder, "work"), join(folder, "job"));
+  await read(folder, guid);
+  expect(listFiles()).toEqual(files);
 });
 
 it("knows what notes refer to, also once that lies elsewhere, and never looks outside of the folder", async () => {

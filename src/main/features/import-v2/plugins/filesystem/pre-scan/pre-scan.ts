@@ -13,6 +13,7 @@ export interface PreScanOptions
     | "includeHidden"
     | "isComplete"
     | "userExcludes"
+    | "isLeftOut"
     | "treatPackageBundlesAsFolders"
     | "maxDepth"
     | "cancellationToken"

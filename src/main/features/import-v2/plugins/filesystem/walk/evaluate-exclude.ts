@@ -72,9 +72,9 @@ export function evaluateExclude(question: ExcludeQuestion): ExcludeDecision {
   if (isBlacklisted(absolutePath) || isBlacklisted(relativePath)) {
     return { excluded: true, reason: "mandatory-blacklist" };
   }
-  const findMatch = (patterns: readonly string[]) =>
-    patterns.find((pattern) => matchesPattern(pattern, relativePath, basename));
-  const noise = findMatch(isComplete ? SYSTEM_NOISE_PATTERNS : BUILTIN_NOISE_PATTERNS);
+  const noise = (isComplete ? SYSTEM_NOISE_PATTERNS : BUILTIN_NOISE_PATTERNS).find((pattern) =>
+    matchesPattern(pattern, relativePath, basename),
+  );
   if (noise !== undefined) return { excluded: true, reason: "noise", pattern: noise };
   if (isComplete) return INCLUDED;
   if (basename.startsWith(OF_OPEN_DOCUMENT)) {
@@ -83,7 +83,10 @@ export function evaluateExclude(question: ExcludeQuestion): ExcludeDecision {
   const nameInICloud = fileInICloud(basename);
   if (nameInICloud !== undefined) return evaluateFileInICloud(question, nameInICloud);
   if (!includeHidden && basename.startsWith(".")) return { excluded: true, reason: "dotfile" };
-  const rule = findMatch(userPatterns);
+  // Macs write "ü" as two signs, and keyboards as one.
+  const path = relativePath.normalize();
+  const name = basename.normalize();
+  const rule = userPatterns.find((pattern) => matchesPattern(pattern.normalize(), path, name));
   return rule === undefined ? INCLUDED : { excluded: true, reason: "user-rule", pattern: rule };
 }
 

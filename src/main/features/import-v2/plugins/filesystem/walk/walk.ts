@@ -47,6 +47,8 @@ export interface WalkOptions {
   /** Leaves out only what systems put into folders, and what no import ever reads. */
   readonly isComplete?: boolean | undefined;
   readonly userExcludes?: readonly string[] | undefined;
+  /** Leaves out what the rules of the user mean without naming it. */
+  readonly isLeftOut?: ((absolutePath: string, name: string) => boolean) | undefined;
   readonly treatPackageBundlesAsFolders?: boolean | undefined;
   readonly maxDepth?: number | undefined;
   /** Larger files are not hashed; with null none is. */
@@ -201,7 +203,11 @@ class Walk {
       isComplete,
       userPatterns: userExcludes,
     });
-    if (!decision.excluded) return true;
+    if (!decision.excluded) {
+      if (!this.#options.isLeftOut?.(place.absolutePath, name)) return true;
+      this.#warn("user-rule", place);
+      return false;
+    }
     const { excluded: _, reason, ...more } = decision;
     this.#warn(reason, place, more);
     return false;
