@@ -4,6 +4,7 @@ import type { ExecutionContext } from "../../database/context/execution-context.
 import { agentContext, userContext } from "../../database/testing/test-contexts.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
 import type { HITLAdapter } from "../action-registry/hitl-adapter.ts";
+import { bindServices } from "../testing/bind-services.ts";
 import { startDatastores, VAULT } from "./testing/start-datastores.ts";
 
 const thereIsNo = (name: string | number) =>
@@ -168,4 +169,76 @@ it("reaches only the active vault and the datastores of the caller's scope", asy
   expect(await invoke("rename", { id: letters, newName: "Post" }, scopedTo(VAULT))).toMatchObject({
     success: true,
   });
+});
+
+it("Whoever lets an agent take a source back reads what comes of it, and only their yes covers large removals", async () => {
+  const { add, invoke, requestApproval, subsystem, vault } = await startWithActions();
+  add("Letters");
+  const event_id = addRow(vault, "event", {
+    ctime: +new Date(2024, 4, 4, 14),
+    type: addRow(vault, "event_type", {}),
+  });
+  addRow(vault, "event_import", { event_id, datastore_guid: "letters", event_sequence: 3 });
+  const enabled = true;
+  const tasks = [
+    { id: "hourly", enabled, actionInput: { datastoreId: "letters" } },
+    { id: "paused", enabled: false, actionInput: { datastoreId: "letters" } },
+    { id: "other", enabled, actionInput: { datastoreId: "bills" } },
+  ];
+  bindServices({ SchedulerSubsystem: { getTasksByKind: () => tasks as never } });
+  const { rewinds } = subsystem.parts;
+  const preview = {
+    returning: { count: 1, examples: [] },
+    changing: { count: 0, examples: [] },
+    leaving: { count: 1200, examples: [] },
+    entryCount: 1300,
+    hasChanges: true,
+    needsConsent: true,
+    isPresentKept: true,
+  };
+  const previewRewind = vi.spyOn(rewinds, "previewRewind").mockResolvedValue(preview);
+  const halted = {
+    status: "confirmation-required",
+    success: false,
+    reason: "Send acknowledgeMassDeletion",
+  } as const;
+  const counts = {
+    targetSequence: 3,
+    sourceTipSequence: 4,
+    cascadeInclusiveCount: 1200,
+    previousCount: 1300,
+  };
+  const goBack = vi.spyOn(rewinds, "handleDatastoreRewind").mockResolvedValue({ ...halted, ...counts });
+  const rewind = () => {
+    const request = {
+      datastoreGuid: "letters",
+      targetSequence: 3,
+      confirm: { acknowledgeMassDeletion: true },
+    };
+    return invoke("rewind", request, agentContext("trusted", VAULT));
+  };
+  await rewind();
+  expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({
+    affects: "Letters",
+    inputSummary: [
+      { label: "Back to", value: "2024-05-04 14:00" },
+      { label: "Comes back", value: "1 entry" },
+      { label: "Goes", value: "1,200 entries" },
+    ],
+    impact: "Most of what this source holds goes. Its schedule is paused.",
+  });
+  const consented = (acknowledgeMassDeletion: boolean) =>
+    expect.objectContaining({ confirm: { acknowledgeMassDeletion }, tasksToPause: ["hourly"] });
+  expect(goBack).toHaveBeenLastCalledWith(consented(true));
+
+  // Much is imported while the person looks at the card.
+  previewRewind.mockResolvedValue({ ...preview, needsConsent: false });
+  expect(await rewind()).toMatchObject({ reason: expect.stringContaining("the user has not agreed") });
+  expect(goBack).toHaveBeenLastCalledWith(consented(false));
+
+  previewRewind.mockResolvedValueOnce({ ...preview, hasChanges: false });
+  expect(await rewind()).toMatchObject({ message: expect.stringContaining("Nothing can be taken back") });
+  previewRewind.mockRejectedValueOnce(new Error("Its files are gone"));
+  expect(await rewind()).toMatchObject({ message: expect.stringContaining("Its files are gone") });
+  expect(requestApproval).toHaveBeenCalledTimes(2);
 });

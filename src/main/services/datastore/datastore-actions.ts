@@ -76,17 +76,13 @@ import {
   type ReclaimReportAnswer,
   ReclaimReportAnswerSchema,
 } from "./inspection/inspection-records.ts";
-import {
-  type RewindAnswer,
-  RewindAnswerSchema,
-  type RewindRequest,
-  RewindRequestSchema,
-} from "./inspection/rewind-records.ts";
+import { RewindAnswerSchema, RewindRequestSchema } from "./inspection/rewind-records.ts";
+import type { AgentRewindHandlers } from "./rewind/agent-rewinds.ts";
 
 const DATASTORE_DOMAIN = "datastore";
 
 /** What the actions do, for those who ask on the request channels as well. */
-export interface DatastoreHandlers {
+export interface DatastoreHandlers extends AgentRewindHandlers {
   handleDeleteDatastore(request: DeleteDatastoreRequest): Promise<DeleteDatastoreResponse>;
   handleRenameDatastore(request: RenameDatastoreRequest): Promise<DatastoreRenaming>;
   handleUpdateDatastoreDescription(
@@ -103,7 +99,6 @@ export interface DatastoreHandlers {
   handleDatastoreHistoryStats(request: OfDatastoreGuid): Promise<HistoryStatsAnswer>;
   handleDatastoreEventMetadata(request: EventMetadataRequest): Promise<EventMetadataAnswer>;
   handleDatastoreReclaimReport(request: OfDatastoreGuid): Promise<ReclaimReportAnswer>;
-  handleDatastoreRewind(request: RewindRequest): Promise<RewindAnswer>;
 }
 
 type Lookups = Pick<DatastoreService, "findDatastoreOpenToAi" | "getDatastoreByGuid" | "getDatastoreById">;
@@ -116,11 +111,13 @@ interface Target {
 
 interface GuardedAction<Input extends Target, Output>
   extends Omit<ActionDefinition<Input, Output>, "domain" | "execute" | "vaultScoped"> {
-  handle(input: Input): Promise<NoInfer<Output>>;
+  handle(input: Input, invocation: ActionInvocationContext): Promise<NoInfer<Output>>;
   /** What callers get for a datastore that does not exist, or that they may not know of. */
   readonly missing: NoInfer<Output>;
   /** Why this can't be done with the datastore, so that nobody is asked about it. */
   findObstacle?(datastore: DatastoreInfo, input: Input): string | undefined;
+  /** What the card tells beyond the input. */
+  describe?(input: Input, invocation: ActionInvocationContext): Promise<Partial<ApprovalText>>;
 }
 
 const NOT_FOUND = { success: false, error: "Datastore not found" } as const;
@@ -140,7 +137,6 @@ const FACT_LABELS: Readonly<Record<string, string>> = {
   icon: "Icon",
   aiAccess: "AI access",
   deleteFiles: "Delete files",
-  targetSequence: "Back to event",
 };
 
 /** Offers datastores to whoever may enter their vault. What is closed to the AI does not exist for agents. */
@@ -149,13 +145,14 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
     handle,
     missing,
     findObstacle,
+    describe,
     ...definition
   }: GuardedAction<Input, Output>): ActionDefinition<Input, Output> => ({
     ...definition,
     domain: DATASTORE_DOMAIN,
     vaultScoped: true,
     async execute(input, invocation) {
-      if (await mayReach(input, invocation, lookups)) return handle(input);
+      if (await mayReach(input, invocation, lookups)) return handle(input, invocation);
       if (keyOf(input) && actsForAnAgent(invocation.ctx.type, invocation.surface)) throw thereIsNone(input);
       return missing;
     },
@@ -165,7 +162,7 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
         const datastore = await findDatastore(input, lookups);
         const obstacle = datastore && findObstacle?.(datastore, input);
         if (obstacle) throw new ImpossibleCallError(obstacle);
-        return describeChange(definition, input, datastore);
+        return { ...describeChange(definition, input, datastore), ...(await describe?.(input, invocation)) };
       },
     }),
   });
@@ -347,9 +344,11 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       name: "Rewind Datastore",
       description: "Bring a datastore back to the state that it had after an earlier event",
       forPeople: { name: "Take a source back to an earlier state", deed: "Taken back to an earlier state" },
-      inputSchema: RewindRequestSchema,
+      // What a model sends is no consent.
+      inputSchema: RewindRequestSchema.omit({ confirm: true }),
       outputSchema: RewindAnswerSchema,
-      handle: (input) => handlers.handleDatastoreRewind(input),
+      handle: (input, { approvedCard }) => handlers.rewindForAgent(input, approvedCard),
+      describe: (input, { abortSignal }) => handlers.describeRewind(input, abortSignal),
       missing: { status: "error", ...NOT_FOUND, errorCode: "rewind-failed" },
     }),
   ] as ActionDefinition[];

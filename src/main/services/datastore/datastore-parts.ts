@@ -14,6 +14,7 @@ import { VaultStorage } from "./maintenance/vault-storage.ts";
 import { PackageWorker } from "./packages/package-worker.ts";
 import { StoredResources } from "./packages/stored-resources.ts";
 import { SourceReviews } from "./review/source-reviews.ts";
+import { AgentRewinds } from "./rewind/agent-rewinds.ts";
 import { DatastoreRewinds } from "./rewind/datastore-rewinds.ts";
 import { RewindCoordinator } from "./rewind/rewind-coordinator.ts";
 import { RewindRecovery } from "./rewind/rewind-recovery.ts";
@@ -32,6 +33,7 @@ export interface DatastoreParts {
   readonly vectors: DatastoreVectors;
   readonly storage: VaultStorage;
   readonly rewinds: DatastoreRewinds;
+  readonly agentRewinds: AgentRewinds;
   readonly rewindRecovery: RewindRecovery;
   readonly rewindThreads: RewindThreads;
   /** What "resources" and "inspection" leave to threads. */
@@ -75,6 +77,14 @@ export function assembleDatastoreParts(
     threads: rewindThreads,
     pauses,
   });
+  const rewinds = new DatastoreRewinds({
+    ...services,
+    publish: channels.publish,
+    datastores: service,
+    guard: deletions,
+    coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),
+    pauses,
+  });
   const importDeferral = new ImportDeferral(services);
   const access = new ReconcilerAccess(services, toasts);
   const upkeep = new DatastoreUpkeep({
@@ -93,14 +103,8 @@ export function assembleDatastoreParts(
     service,
     deletions,
     keptFiles: new KeptFiles(services, access, packageWorker),
-    rewinds: new DatastoreRewinds({
-      ...services,
-      publish: channels.publish,
-      datastores: service,
-      guard: deletions,
-      coordinator: new RewindCoordinator({ threads: rewindThreads, logger: services.logger }),
-      pauses,
-    }),
+    rewinds,
+    agentRewinds: new AgentRewinds({ ...services, rewinds, pauses }),
     rewindRecovery,
     rewindThreads,
     vectors,

@@ -44,6 +44,7 @@ import type { RewindAnswer, RewindWish } from "./inspection/rewind-records.ts";
 import type { IndexRebuildState } from "./packages/datastore-open-pipeline.ts";
 import { findHighestEventNumber } from "./packages/find-highest-event-number.ts";
 import { getMimeType } from "./packages/resource-mime-type.ts";
+import type { AgentRewindHandlers } from "./rewind/agent-rewinds.ts";
 
 export interface CacheInvalidation {
   /** With or without its prefix. */
@@ -52,7 +53,7 @@ export interface CacheInvalidation {
   readonly operation: "update" | "delete";
 }
 
-type OwnHandlers = Omit<DatastoreHandlers, keyof HistoryHandlers>;
+type OwnHandlers = Omit<DatastoreHandlers, keyof HistoryHandlers | keyof AgentRewindHandlers>;
 
 const SUBSYSTEM_NAME = "datastore-subsystem";
 /** Projects with their documents, and single documents: others delete them from the vaults. */
@@ -323,7 +324,7 @@ export class DatastoreSubsystem
     this.onIpcEvent(DatastoreIpcChannel.GET_CHANGES, reviews.getChanges);
     this.onIpcEvent(DatastoreIpcChannel.GET_FILE_CHANGES, reviews.getFileChanges);
     this.onIpcEvent(DatastoreIpcChannel.LIST_UNREPAIRABLE_FILES, reviews.listUnrepairableFiles);
-    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, rewinds.previewRewind);
+    this.onIpcEvent(DatastoreIpcChannel.PREVIEW_REWIND, (request) => rewinds.previewRewind(request));
     this.onIpcEvent(DatastoreIpcChannel.REWIND, (request) => this.handleDatastoreRewind(request));
     this.onIpcEvent(DatastoreIpcChannel.CANCEL_REWIND, async (wish) => {
       rewinds.cancel(wish);
@@ -397,6 +398,7 @@ export class DatastoreSubsystem
   #registerActions(): void {
     const handlers: DatastoreHandlers = {
       ...this.parts.history,
+      ...this.parts.agentRewinds,
       handleDeleteDatastore: (request) => this.handleDeleteDatastore(request),
       handleRenameDatastore: (request) => this.handleRenameDatastore(request),
       handleUpdateDatastoreDescription: (request) => this.handleUpdateDatastoreDescription(request),
@@ -404,7 +406,6 @@ export class DatastoreSubsystem
       handleSetAiAccess: (request) => this.handleSetAiAccess(request),
       handleGetAiAccess: (request) => this.handleGetAiAccess(request),
       handleListDatastores: (request) => this.handleListDatastores(request),
-      handleDatastoreRewind: (request) => this.handleDatastoreRewind(request),
     };
     this.offerActions(buildDatastoreActions(handlers, this.service));
     this.offerActions(this.parts.upkeep.buildActions());

@@ -6,6 +6,7 @@ import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { combineSignals } from "../../action-registry/combine-signals.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DatastoreService } from "../datastore-service.ts";
 import type { DatastoreServices } from "../datastore-services.ts";
@@ -59,15 +60,16 @@ export class DatastoreRewinds {
       .map(async ([, wish]) => (await this.#findDatastore(wish))?.name);
   }
 
-  readonly previewRewind = ({
-    vaultId,
-    datastoreGuid,
-    targetSequence,
-  }: PreviewRewindRequest): Promise<RewindPreview> =>
-    this.#fulfil({ vaultId, datastoreGuid, isPreview: true }, async (signal) => {
+  previewRewind(
+    { vaultId, datastoreGuid, targetSequence }: PreviewRewindRequest,
+    abortSignal?: AbortSignal,
+  ): Promise<RewindPreview> {
+    return this.#fulfil({ vaultId, datastoreGuid, isPreview: true }, async (signal) => {
       const vault = await openUserVault(vaultId, this.#services);
-      return this.#services.coordinator.preview(vault, { datastoreGuid, targetSequence }, signal);
+      const target = { datastoreGuid, targetSequence };
+      return this.#services.coordinator.preview(vault, target, combineSignals(signal, abortSignal));
     });
+  }
 
   /** What is no longer wished for ends, at whatever stage it is, unless its changes are committed. */
   cancel({ datastoreGuid, isPreview }: Wish): void {

@@ -43,6 +43,17 @@ export class SchedulePauses {
     this.#logger = logger;
   }
 
+  /** The schedules that would take out again what comes back to a datastore. */
+  listRunning(datastoreGuid: string): string[] {
+    const tasks = findService(ServiceTokens.SchedulerSubsystem)?.getTasksByKind("import") ?? [];
+    return tasks
+      .filter(({ enabled, actionInput: { datastoreId, firstImportId } }) => {
+        // Until its first import is done, a datastore is known by that.
+        return enabled && [datastoreId, firstImportId].includes(datastoreGuid);
+      })
+      .map(({ id }) => id);
+  }
+
   /** Whether it fails or not, the caller calls `end` later on. */
   async begin(
     vault: PausedVault,
