@@ -54,10 +54,10 @@ export interface AgentService extends ProviderManagerOwner {
   findAnswer?(threadId: string, executionId: string): Promise<string | undefined>;
   createThread?(request: CreateThreadRequest): Promise<AgentThreadSummary>;
   archiveThread?(threadId: string): Promise<void>;
-  /** The model that was chosen for a conversation. */
+  /** The model that answers in a conversation. */
   findThreadModel?(threadId: string): Promise<string | undefined>;
-  /** Has a conversation go on with a model, also after a restart. */
-  keepThreadModel?(threadId: string, modelId: string): Promise<void>;
+  /** Has a conversation go on with a model. */
+  keepThreadModel?(threadId: string, modelId: string): Promise<AgentThreadSummary>;
   /** The conversation that goes on in a chat outside the application. */
   findThreadBySessionKey?(vaultId: string, agentId: string, sessionKey: string): Promise<string | undefined>;
   /** Who answers what comes from outside into the user's vault. */

@@ -208,8 +208,8 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return (await this.engine.open()).findThreadModel(threadId);
   }
 
-  async keepThreadModel(threadId: string, modelId: string): Promise<void> {
-    await (await this.engine.open()).keepThreadModel(threadId, modelId);
+  async keepThreadModel(threadId: string, modelId: string): Promise<AgentThreadSummary> {
+    return (await this.engine.open()).keepThreadModel(threadId, modelId);
   }
 
   /** The conversation that goes on in a chat outside the application. */

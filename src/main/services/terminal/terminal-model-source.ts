@@ -1,6 +1,7 @@
 import type { CatalogModel } from "../../../../shared/models/catalog-model.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { AgentService } from "../agent/agent-service.ts";
+import { PROVIDER_LABELS } from "../agent/errors/model-call-error.ts";
 import type { TerminalModelOption, TerminalModels } from "./bot/terminal-services.ts";
 
 type ConnectionAgents = Required<
@@ -47,7 +48,8 @@ export class TerminalModelSource implements TerminalModels {
   }
 }
 
-function toOption({ displayName, executionTargetId }: CatalogModel): TerminalModelOption {
+function toOption({ displayName, executionTargetId, runtime }: CatalogModel): TerminalModelOption {
   const [provider = ""] = executionTargetId.split(":", 1);
-  return { id: executionTargetId.replace(":", "/"), displayName, provider };
+  const service = runtime === "internal-cloud" && (PROVIDER_LABELS[provider] ?? provider);
+  return { id: executionTargetId.replace(":", "/"), displayName, provider, ...(service && { service }) };
 }

@@ -60,7 +60,11 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
         cancelReplies,
       },
       models: { getAvailableModels: async () => [] },
-      threads: { clearThread: async () => {}, findModel: async () => undefined, keepModel: async () => {} },
+      threads: {
+        clearThread: async () => {},
+        findModel: async () => undefined,
+        keepModel: async () => false,
+      },
     },
     findAgents: () => undefined,
     findWindow: () => undefined,

@@ -54,8 +54,8 @@ export class Assistant implements AgentActionHandlers {
     return filledTextOf((await this.#parts.threads.get(threadId))?.metadata._model);
   }
 
-  async keepThreadModel(threadId: string, model: string): Promise<void> {
-    if ((await this.findThreadModel(threadId)) !== model) await this.engine.updateThread({ threadId, model });
+  keepThreadModel(threadId: string, model: string): Promise<AgentThreadSummary> {
+    return this.engine.updateThread({ threadId, model });
   }
 
   /** False where there is nothing to cancel any more. */

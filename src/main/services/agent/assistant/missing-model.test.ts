@@ -4,7 +4,7 @@ import type { StreamChatResult } from "../../../../../shared/agent/stream-chat.t
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import { NEW_SESSION, type SessionState } from "../../terminal/bot/bot-state.ts";
+import { NEW_SESSION } from "../../terminal/bot/bot-state.ts";
 import { TerminalAgentBridge } from "../../terminal/bot/terminal-agent-bridge.ts";
 import { TerminalEngineAdapter } from "../../terminal/engine/terminal-engine-adapter.ts";
 import { bindServices } from "../../testing/bind-services.ts";
@@ -58,11 +58,11 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
   const logger = OTelLoggerFactory.getLogger("test");
   const dispatch = vi.fn(async () => {});
   /** Each time to a bot that has just started. */
-  const writeToBot = async (messageId: number, chosen: Pick<SessionState, "selectedModel"> = {}) => {
-    const engine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });
+  const startEngine = () => new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });
+  const writeToBot = async (messageId: number) => {
+    const engine = startEngine();
     const bot = new TerminalAgentBridge(engine, 1000, logger, "12");
-    const session = { ...NEW_SESSION, ...chosen };
-    await bot.processText("telegram:7", "Where is my diary?", "7", session, dispatch, { messageId });
+    await bot.processText("telegram:7", "Where is my diary?", "7", NEW_SESSION, dispatch, { messageId });
   };
   await writeToBot(1);
   expect(dispatch).toHaveBeenLastCalledWith(expect.objectContaining({ text: `${isOff} with /model.` }));
@@ -81,8 +81,8 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
     agentId: DEFAULT_AGENT_ID,
     changes: { model: BUILT_IN_MODEL_ID },
   });
-  await writeToBot(2, { selectedModel: "local-server/qwen3-8b" });
-  await writeToBot(3);
+  await startEngine().keepModel("telegram:7", "local-server/qwen3-8b");
+  await writeToBot(2);
   expect(dispatch).toHaveBeenLastCalledWith(expect.objectContaining({ text: "Here I am." }));
   expect(services.requests.every(({ service }) => service === "local")).toBe(true);
 });

@@ -6,9 +6,8 @@ export interface BotState {
   readonly sessions: ReadonlyMap<string, SessionState>;
 }
 
-/** What one chat has chosen. */
+/** What the bot remembers of one chat. Its model is kept with the conversation. */
 export interface SessionState {
-  readonly selectedModel?: string;
   readonly debugMode: boolean;
   readonly messageCount: number;
   /** Without one the engine knows the chat's thread. */

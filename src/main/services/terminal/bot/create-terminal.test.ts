@@ -18,7 +18,7 @@ const NOTHING_OWED = {
 
 /** A bot that talks to a server on this machine; its agent answers with `answer`. */
 async function startBot(options: {
-  answer?: (prompt: string, modelId?: string) => string | Promise<string>;
+  answer?: (prompt: string) => string | Promise<string>;
   config?: Partial<TerminalConfig>;
   deps?: Partial<TerminalDeps>;
   server?: BotApiServer;
@@ -29,10 +29,10 @@ async function startBot(options: {
   const attached: (readonly string[])[] = [];
   const agentEngine: TerminalEngine = {
     handlesTimeouts: true,
-    chat: async (_threadId, prompt, modelId, { attached: texts = [] }) => {
+    chat: async (_threadId, prompt, { attached: texts = [] }) => {
       prompts.push(prompt);
       attached.push(texts);
-      return { text: (await options.answer?.(prompt, modelId)) ?? `You said: ${prompt}` };
+      return { text: (await options.answer?.(prompt)) ?? `You said: ${prompt}` };
     },
     getOrCreateThread: async (sessionKey) => `thread of ${sessionKey}`,
     ...NOTHING_OWED,
@@ -49,7 +49,11 @@ async function startBot(options: {
     {
       agentEngine,
       models: { getAvailableModels: async () => [] },
-      threads: { clearThread: async () => {}, findModel: async () => undefined, keepModel: async () => {} },
+      threads: {
+        clearThread: async () => {},
+        findModel: async () => undefined,
+        keepModel: async () => false,
+      },
       search: { search: async () => [], getBlock: async () => null },
       logger: { debug: () => {}, info: () => {}, warn: () => {}, error: () => {} },
       onFailure,
@@ -154,7 +158,7 @@ describe("what reaches the agent", () => {
 
   test("forwarded messages are attached under their authors, and are neither commands nor own words", async () => {
     const clearThread = vi.fn(async () => {});
-    const threads = { clearThread, findModel: async () => undefined, keepModel: async () => {} };
+    const threads = { clearThread, findModel: async () => undefined, keepModel: async () => false };
     const { server, prompts, attached } = await startBot({ deps: { threads } });
     const sender_user = { id: 5, is_bot: false, first_name: "Bob", last_name: "Hill" };
     const bob = { type: "user", date: 1, sender_user };
@@ -242,7 +246,7 @@ describe("what reaches the agent", () => {
       handlesTimeouts: true,
       ...NOTHING_OWED,
       getOrCreateThread: () => new Promise((resolve) => setTimeout(resolve, 50, "thread")),
-      chat: (_threadId, prompt, _modelId, { onSubmit }) => {
+      chat: (_threadId, prompt, { onSubmit }) => {
         prompts.push(prompt);
         onSubmit?.("run-1");
         return new Promise(() => {});
@@ -451,7 +455,7 @@ describe("a bot whose predecessor has left something unanswered", () => {
 test("a stopped bot sends nothing more, and owes the answers that are still written", async () => {
   const { promise: answer, resolve } = Promise.withResolvers<{ text: string }>();
   const endReply = vi.fn(async () => {});
-  const chat: TerminalEngine["chat"] = async (_threadId, _prompt, _modelId, { onSubmit }) => {
+  const chat: TerminalEngine["chat"] = async (_threadId, _prompt, { onSubmit }) => {
     onSubmit?.("run-1");
     return answer;
   };

@@ -67,7 +67,7 @@ export class TerminalAgentBridge {
     const endSubmission = this.#beginSubmission();
     await this.#answer({ sessionKey, chatId }, dispatch, async ({ onSubmit, ...options }) => {
       const threadId = session.threadId ?? (await this.#engine.getOrCreateThread(sessionKey));
-      return this.#engine.chat(threadId, text, session.selectedModel, {
+      return this.#engine.chat(threadId, text, {
         ...options,
         botId: this.#botId,
         messageId,

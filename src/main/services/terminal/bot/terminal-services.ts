@@ -22,12 +22,7 @@ export interface AgentChatOptions {
 export interface TerminalEngine {
   /** Whether `chat` gives up by itself, with an `AgentTimeoutError`. */
   readonly handlesTimeouts: boolean;
-  chat(
-    threadId: string,
-    prompt: string,
-    modelId: string | undefined,
-    options: AgentChatOptions,
-  ): Promise<{ readonly text: string }>;
+  chat(threadId: string, prompt: string, options: AgentChatOptions): Promise<{ readonly text: string }>;
   getOrCreateThread(sessionKey: string): Promise<string>;
   /** What waits for an answer in a chat, unless that is in hand already. */
   listOwedReplies(chat: Pick<OwedReply, "botId" | "chatId">): Promise<readonly OwedReply[]>;
@@ -40,11 +35,11 @@ export interface TerminalEngine {
 }
 
 export interface TerminalThreads {
-  /** The model with which the session's thread goes on, if one was chosen for it. */
+  /** The model that answers in the session's thread, if it has one yet. */
   findModel(sessionKey: string): Promise<string | undefined>;
-  /** Has the session's thread go on with this model, also if the application ends before the next message. */
-  keepModel(sessionKey: string, modelId: string): Promise<void>;
-  /** The next message of the session starts a new thread. */
+  /** Has the session's thread go on with this model. Tells whether something was said there already. */
+  keepModel(sessionKey: string, modelId: string): Promise<boolean>;
+  /** The session goes on in a new thread, with the model of the former one. */
   clearThread(sessionKey: string): Promise<void>;
 }
 
@@ -52,6 +47,8 @@ export interface TerminalModelOption {
   readonly id: string;
   readonly displayName: string;
   readonly provider: string;
+  /** Who gets what is said to it, unless it is on this computer. */
+  readonly service?: string;
 }
 
 export interface TerminalModels {

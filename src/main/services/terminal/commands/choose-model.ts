@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { ownModelOf } from "../../agent/runs/own-model-of.ts";
 import type { TerminalModelOption } from "../bot/terminal-services.ts";
 import type { CommandContext } from "./command-context.ts";
 import { answerButton, reply, replyWithButtons } from "./reply.ts";
@@ -25,7 +26,7 @@ export async function offerModels(context: CommandContext): Promise<void> {
       callback_data: toButtonData(option.id),
     },
   ]);
-  if (context.getSession().selectedModel) {
+  if (await findChosenModel(context)) {
     buttons.unshift([{ text: "Save as default", callback_data: SAVE_AS_DEFAULT }]);
   }
   for (let start = 0; start < buttons.length; start += MAX_BUTTONS) {
@@ -40,23 +41,32 @@ export async function takeModel(data: string, context: CommandContext): Promise<
   const chosen = options.find(({ id }) => toButtonData(id) === data);
   if (!chosen) return answerButton(context, "Model not found.");
 
-  await context.deps.threads.keepModel(context.sessionKey, chosen.id);
-  context.updateSession({ selectedModel: chosen.id });
+  const { threads } = context.deps;
+  const former = await threads.findModel(context.sessionKey);
+  const wasUsed = await threads.keepModel(context.sessionKey, chosen.id);
   await answerButton(context, `Using ${chosen.displayName} for this chat`);
   const { chatId, messageId } = context.event;
-  const text = `Model: ${chosen.displayName} (${chosen.provider})`;
-  await context.dispatch({ kind: "editText", chatId, messageId, text });
+  const lines = [`Model: ${chosen.displayName} (${chosen.provider})`];
+  if (wasUsed && chosen.service && !former?.startsWith(`${chosen.provider}/`)) {
+    lines.push(`With your next message, ${chosen.service} gets what was said here. /clear begins anew.`);
+  }
+  await context.dispatch({ kind: "editText", chatId, messageId, text: lines.join("\n") });
 }
 
 async function saveAsDefault(context: CommandContext): Promise<void> {
-  const { selectedModel } = context.getSession();
   const { models } = context.deps;
-  if (!selectedModel) return answerButton(context, "Select a model first, then save it as default.");
+  const chosenModel = await findChosenModel(context);
+  if (!chosenModel) return answerButton(context, "Select a model first, then save it as default.");
   if (!models.setConnectionDefaultModel) {
     return answerButton(context, "Saving a default is not available here.");
   }
-  await models.setConnectionDefaultModel(selectedModel);
+  await models.setConnectionDefaultModel(chosenModel);
   await answerButton(context, "Saved as the connection default.");
+}
+
+/** Programs outside, which may have answered in the window, answer no chats. */
+async function findChosenModel({ deps, sessionKey }: CommandContext): Promise<string | undefined> {
+  return ownModelOf(await deps.threads.findModel(sessionKey));
 }
 
 async function loadOptions({ deps }: CommandContext): Promise<readonly TerminalModelOption[] | undefined> {

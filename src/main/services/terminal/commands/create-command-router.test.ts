@@ -8,13 +8,15 @@ import { createCommandRouter } from "./create-command-router.ts";
 
 const LONG_ID = `accounts/somebody/models/${"very-".repeat(12)}long`;
 const MODELS = [
-  { id: "small", displayName: "Small", provider: "Acme" },
-  { id: LONG_ID, displayName: "Long", provider: "Acme" },
+  { id: "acme/small", displayName: "Small", provider: "acme", service: "Acme" },
+  { id: LONG_ID, displayName: "Long", provider: "accounts", service: "Accounts" },
+  { id: "local-server/qwen3", displayName: "Qwen 3", provider: "local-server" },
 ];
 
 function startChat(services: Partial<CommandServices> = {}) {
   const sent: OutboundAction[] = [];
   let session: SessionState = NEW_SESSION;
+  const conversation: { model?: string; wasUsed: boolean } = { wasUsed: false };
   const botState: BotState = { startedAt: null, totalMessageCount: 7, sessions: new Map() };
   const router = createCommandRouter(async ({ event }) => {
     sent.push({ kind: "sendText", chatId: "1", text: `agent: ${event.command}` });
@@ -36,7 +38,14 @@ function startChat(services: Partial<CommandServices> = {}) {
     deps: {
       search: { search: async () => [], getBlock: async () => null },
       models: { getAvailableModels: async () => MODELS },
-      threads: { clearThread: async () => {}, findModel: async () => undefined, keepModel: async () => {} },
+      threads: {
+        clearThread: async () => {},
+        findModel: async () => conversation.model,
+        keepModel: async (_key, modelId) => {
+          conversation.model = modelId;
+          return conversation.wasUsed;
+        },
+      },
       ...services,
     },
     getSession: () => session,
@@ -47,6 +56,7 @@ function startChat(services: Partial<CommandServices> = {}) {
   /** Answers what the bot has done in return. */
   const take = () => sent.splice(0).map((action) => ("text" in action ? action.text : action.kind));
   return {
+    conversation,
     session: () => session,
     buttons: () => {
       const { keyboard } = sent.at(-1) as { keyboard: InlineKeyboardMarkup };
@@ -70,19 +80,23 @@ test("a model with a long id can be chosen, shown and saved", async () => {
   const chat = startChat({
     models: {
       getAvailableModels: async () => MODELS,
-      getConnectionDefaultModel: async () => "small",
+      getConnectionDefaultModel: async () => "acme/small",
       setConnectionDefaultModel: async (id) => void saved.push(id),
     },
   });
   expect(await chat.press("m=default")).toEqual(["Select a model first, then save it as default."]);
   expect(await chat.write("model")).toEqual(["Select a model:"]);
   const buttons = chat.buttons();
-  expect(buttons.map(({ text }) => text)).toEqual(["✓ Small (Acme)", "Long (Acme)"]);
+  expect(buttons.map(({ text }) => text)).toEqual([
+    "✓ Small (acme)",
+    "Long (accounts)",
+    "Qwen 3 (local-server)",
+  ]);
   expect(Buffer.byteLength(buttons[1]?.callback_data ?? "")).toBeLessThanOrEqual(64);
 
   expect(await chat.press(buttons[1]?.callback_data ?? "")).toEqual([
     "Using Long for this chat",
-    "Model: Long (Acme)",
+    "Model: Long (accounts)",
   ]);
   expect(await chat.press("m:gone")).toEqual(["Model not found."]);
   expect(await chat.write("status")).toEqual([
@@ -146,30 +160,30 @@ test("an approval tells whether it counted", async () => {
   expect(await startChat().press("c:run:1:a")).toEqual(["This request is no longer open."]);
 });
 
-test("a cleared conversation starts anew with its model, and what is no command goes to the agent", async () => {
-  const cleared: string[] = [];
-  let chosen: string | undefined = "chosen-earlier";
-  const chat = startChat({
-    threads: {
-      clearThread: async (key) => {
-        cleared.push(key);
-        chosen = undefined;
-      },
-      findModel: async () => chosen,
-      keepModel: async (_key, modelId) => {
-        chosen = modelId;
-      },
-    },
-  });
-  expect((await chat.write("status")).join()).toContain("Model: chosen-earlier");
+test("whoever chooses another service’s model learns that it gets what was said", async () => {
+  const { conversation, press } = startChat();
+  conversation.wasUsed = true;
+  const handsOver =
+    "Model: Small (acme)\nWith your next message, Acme gets what was said here. /clear begins anew.";
+  const choose = async (model: string | undefined, chosen: string) => {
+    conversation.model = model;
+    return (await press(`m:${chosen}`))[1];
+  };
+  // Of an older conversation, nobody knows who has heard it.
+  for (const former of ["local-server/qwen3", "external:codex:small", undefined]) {
+    expect(await choose(former, "acme/small")).toBe(handsOver);
+  }
+  expect(await choose("acme/large", "acme/small")).toBe("Model: Small (acme)");
+  expect(await choose("acme/small", "local-server/qwen3")).toBe("Model: Qwen 3 (local-server)");
+  conversation.wasUsed = false;
+  expect(await choose("local-server/qwen3", "acme/small")).toBe("Model: Small (acme)");
+});
+
+test("what is no command goes to the agent", async () => {
+  const chat = startChat();
   expect(await chat.write("clear")).toEqual([
     "Your next message starts a new conversation. The former one is archived in Kestrune.",
   ]);
-  expect(cleared).toEqual(["telegram:1"]);
-  // The application may end before the next message.
-  expect(chosen).toBe("chosen-earlier");
-  await chat.press("m:small");
-  expect(chosen).toBe("small");
   await chat.write("debug");
   expect(chat.session().debugMode).toBe(true);
   expect(await chat.write("translate", "this")).toEqual(["agent: translate"]);

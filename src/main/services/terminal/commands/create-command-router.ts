@@ -39,26 +39,17 @@ async function showHelp(context: CommandContext, router: CommandRouter): Promise
 }
 
 async function clearConversation(context: CommandContext): Promise<void> {
-  const { threads } = context.deps;
-  let { selectedModel } = context.getSession();
   try {
-    // Who begins anew has chosen no other model.
-    selectedModel ??= await threads.findModel(context.sessionKey);
-    await threads.clearThread(context.sessionKey);
+    await context.deps.threads.clearThread(context.sessionKey);
   } catch (error) {
     await reply(context, "The conversation could not be cleared. Please try again.");
     throw error;
   }
-  context.updateSession({ threadId: undefined, selectedModel });
-  try {
-    if (selectedModel) await threads.keepModel(context.sessionKey, selectedModel);
-  } finally {
-    // The conversation is cleared in any case, and the session still knows the model.
-    await reply(
-      context,
-      "Your next message starts a new conversation. The former one is archived in Kestrune.",
-    );
-  }
+  context.updateSession({ threadId: undefined });
+  await reply(
+    context,
+    "Your next message starts a new conversation. The former one is archived in Kestrune.",
+  );
 }
 
 async function toggleDebugMode(context: CommandContext): Promise<void> {

@@ -18,13 +18,9 @@ export async function showStatus(context: CommandContext): Promise<void> {
   await reply(context, lines.join("\n"));
 }
 
-/** The chat's own model, else the one that holds for all chats. */
-export async function findCurrentModel(context: CommandContext): Promise<string | undefined> {
-  const { deps, getSession, sessionKey } = context;
-  const { selectedModel } = getSession();
-  if (selectedModel) return selectedModel;
+/** The conversation's own model, else the one that holds for all that begin in a chat. */
+export async function findCurrentModel({ deps, sessionKey }: CommandContext): Promise<string | undefined> {
   try {
-    // Also one that was chosen before the last start.
     const ofThread = await deps.threads.findModel(sessionKey);
     return ofThread ?? (await deps.models.getConnectionDefaultModel?.()) ?? undefined;
   } catch {

@@ -24,7 +24,7 @@ function start() {
   const eventBus = new CentralEventBus();
   const threads: { id: string; agentId: string | undefined; sessionKey: unknown; isArchived?: boolean }[] =
     [];
-  const chosenModels = new Map<string, string>();
+  const models = new Map<string, string>();
   const owed: OwedReply[] = [];
   const state = { vaultId: "vault-1", hasModel: true, isDegraded: true, model: "openai/gpt-5.5" };
   const agents = {
@@ -49,14 +49,18 @@ function start() {
       threads.find((one) => one.agentId === agentId && one.sessionKey === sessionKey && !one.isArchived)?.id,
     createThread: async ({ agentId, metadata }) => {
       const id = `thread-${threads.length + 1}`;
+      if (metadata?._model) models.set(id, String(metadata._model));
       threads.push({ id, agentId, sessionKey: metadata?.sessionKey });
       return { id } as never;
     },
     archiveThread: async (threadId) => {
       for (const one of threads) if (one.id === threadId) one.isArchived = true;
     },
-    findThreadModel: async (threadId) => chosenModels.get(threadId),
-    keepThreadModel: async (threadId, modelId) => void chosenModels.set(threadId, modelId),
+    findThreadModel: async (threadId) => models.get(threadId),
+    keepThreadModel: async (threadId, modelId) => {
+      models.set(threadId, modelId);
+      return { messageCount: threadId === "thread-1" ? 2 : 0 } as never;
+    },
     respondToConnectionHITL: async () => {},
     getHITLManager: vi.fn(),
     listOwedReplies: async () => owed,
@@ -87,12 +91,11 @@ it("answers with what the run writes, in the order in which it comes", async () 
   const { adapter, agents, tell } = start();
   const bridge = { trackTurn: vi.fn(), resumeTurn: vi.fn(), clearTurn: vi.fn() };
   adapter.setHitlBridge(bridge);
-  const answer = adapter.chat("thread-1", "Hello", "openai/gpt-5.5", OPTIONS);
+  const answer = adapter.chat("thread-1", "Hello", OPTIONS);
   await vi.advanceTimersByTimeAsync(0);
   expect(agents.streamChat).toHaveBeenCalledExactlyOnceWith({
     threadId: "thread-1",
     prompt: "Hello",
-    modelId: "openai/gpt-5.5",
     agentId: "connection:vault-1",
     vaultId: "vault-1",
     context: {
@@ -113,7 +116,7 @@ it("answers with what the run writes, in the order in which it comes", async () 
 it("names what an answer cites, since a chat shows no sources", async () => {
   const { adapter, agents, tell } = start();
   const ask = async (finalText: string) => {
-    const answer = adapter.chat("thread-1", "What grows?", undefined, OPTIONS);
+    const answer = adapter.chat("thread-1", "What grows?", OPTIONS);
     await vi.advanceTimersByTimeAsync(0);
     tell(AgentEventType.STREAM_COMPLETE, { finalText });
     return convertMarkdownToTelegram((await answer).text, { escapeSpecialChars: false });
@@ -127,7 +130,7 @@ it("names what an answer cites, since a chat shows no sources", async () => {
 it("passes on what an answer has promised for later, and nothing that was asked elsewhere", async () => {
   const { adapter, agents, tell } = start();
   const onLateAnswer = vi.fn(async () => {});
-  const answer = adapter.chat("thread-1", "How many herbs?", undefined, { ...OPTIONS, onLateAnswer });
+  const answer = adapter.chat("thread-1", "How many herbs?", { ...OPTIONS, onLateAnswer });
   await vi.advanceTimersByTimeAsync(0);
   tell(AgentEventType.STREAM_COMPLETE, { finalText: "I am counting." });
   await answer;
@@ -154,7 +157,7 @@ it("owes an answer until it is sent, also after the application has ended", asyn
   owed.push(reply, ...elsewhere.map((other) => ({ ...reply, executionId: "run-2", ...other })));
   const onSubmit = vi.fn((executionId: string) => expect(executionId).toBe("run-1"));
   const options = { ...OPTIONS, botId: "12", messageId: 4, onSubmit };
-  const lost = adapter.chat("thread-1", "Hello", undefined, options);
+  const lost = adapter.chat("thread-1", "Hello", options);
   await vi.advanceTimersByTimeAsync(0);
   expect(onSubmit).toHaveBeenCalledOnce();
   expect(agents.streamChat.mock.calls[0]?.[0]).toMatchObject({
@@ -288,12 +291,12 @@ it("gives a run its full time anew once the user has decided about everything", 
 it("says what is missing where no model is set up, and has a missing one that was chosen named", async () => {
   const { adapter, agents, state, tell } = start();
   state.hasModel = false;
-  await expect(adapter.chat("thread-1", "Hello", undefined, OPTIONS)).rejects.toThrow(
+  await expect(adapter.chat("thread-1", "Hello", OPTIONS)).rejects.toThrow(
     "AI assistant is not configured. Please add API credentials in Settings.",
   );
   expect(agents.streamChat).not.toHaveBeenCalled();
   state.model = "local-server/qwen3-8b";
-  const answer = adapter.chat("thread-1", "Hello", undefined, OPTIONS);
+  const answer = adapter.chat("thread-1", "Hello", OPTIONS);
   await vi.advanceTimersByTimeAsync(0);
   const error = { message: "qwen3-8b can’t be reached.", code: "MODEL_OUT_OF_REACH" };
   tell(AgentEventType.STREAM_ERROR, { error });
@@ -315,4 +318,19 @@ it("keeps one conversation for each chat and vault, also after a restart, until 
   // In the window.
   for (const thread of threads) thread.isArchived = true;
   expect(await find()).toBe("thread-4");
+});
+
+it("goes on in each vault with the model of the conversation there, also in a new one", async () => {
+  const { adapter, state } = start();
+  const chat = "telegram:7";
+  expect(await adapter.findModel(chat)).toBeUndefined();
+  // Something was said there.
+  expect(await adapter.keepModel(chat, "local-server/qwen3-8b")).toBe(true);
+  state.vaultId = "vault-2";
+  expect(await adapter.keepModel(chat, "openai/gpt-5.4-mini")).toBe(false);
+  state.vaultId = "vault-1";
+  expect(await adapter.findModel(chat)).toBe("local-server/qwen3-8b");
+  await adapter.clearThread(chat);
+  expect(await adapter.getOrCreateThread(chat)).toBe("thread-3");
+  expect(await adapter.findModel(chat)).toBe("local-server/qwen3-8b");
 });

@@ -10,6 +10,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ConnectionAgent } from "../../agent/agent-service.ts";
 import type { OwedReply } from "../../agent/jobs/owed-reply.ts";
+import { ownModelOf } from "../../agent/runs/own-model-of.ts";
 import type { AgentChatOptions, TerminalEngine, TerminalThreads } from "../bot/terminal-services.ts";
 import { AnswerWait } from "./answer-wait.ts";
 import type { TerminalAgents } from "./terminal-agents.ts";
@@ -66,7 +67,6 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   async chat(
     threadId: string,
     prompt: string,
-    modelId: string | undefined,
     options: AgentChatOptions,
   ): Promise<{ readonly text: string }> {
     const agents = this.#parts.getAgentSubSystem();
@@ -74,17 +74,14 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     await agents.wakeProviders();
     const agent = await agents.getOrCreateConnectionAgent();
     // A chosen model is missed by its name.
-    if ((await agents.isDegraded()) && !modelId && !(await this.#hasChosenModel(threadId, agent))) {
+    if ((await agents.isDegraded()) && !(await this.#hasChosenModel(threadId, agent))) {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
-    // The bot forgets it when it ends.
-    if (modelId) await agents.keepThreadModel(threadId, modelId);
     const { botId, chatId, sessionKey, messageId, attached = [] } = options;
     const { executionId } = await agents.streamChat({
       threadId,
       prompt,
       ...agent,
-      ...(modelId && { modelId }),
       ...(attached.length > 0 && { attachmentRefs: [toFile(attached)] }),
       context: {
         threadId,
@@ -244,42 +241,51 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
         return threadId;
       }
     }
-    const { id: threadId } = await agents.createThread({
+    return this.#createThread(sessionKey, { agentId, vaultId });
+  }
+
+  async #createThread(
+    sessionKey: string,
+    agent: Partial<ConnectionAgent>,
+    modelId?: string,
+  ): Promise<string> {
+    const { getAgentSubSystem, logger } = this.#parts;
+    const { id: threadId } = await getAgentSubSystem().createThread({
       title: `Terminal: ${sessionKey}`,
-      metadata: { source: SOURCE, sessionKey },
-      agentId,
-      vaultId,
+      metadata: { source: SOURCE, sessionKey, ...(modelId && { _model: modelId }) },
+      ...agent,
     });
     logger.info("Thread created for terminal session", { sessionKey, threadId });
     return threadId;
   }
 
   async findModel(sessionKey: string): Promise<string | undefined> {
-    const threadId = await this.#findThread(sessionKey);
-    return threadId && this.#parts.getAgentSubSystem().findThreadModel(threadId);
+    const agent = await this.#findAgent();
+    const agents = this.#parts.getAgentSubSystem();
+    const threadId = agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey));
+    return threadId && agents.findThreadModel(threadId);
   }
 
-  async keepModel(sessionKey: string, modelId: string): Promise<void> {
+  async keepModel(sessionKey: string, modelId: string): Promise<boolean> {
     const threadId = await this.getOrCreateThread(sessionKey);
-    await this.#parts.getAgentSubSystem().keepThreadModel(threadId, modelId);
+    const { messageCount } = await this.#parts.getAgentSubSystem().keepThreadModel(threadId, modelId);
+    return messageCount > 0;
   }
 
   /** Never fails because of the former conversation. */
   async clearThread(sessionKey: string): Promise<void> {
     const { getAgentSubSystem, logger } = this.#parts;
-    const threadId = await this.#findThread(sessionKey);
+    const agents = getAgentSubSystem();
+    const agent = await this.#findAgent();
+    const threadId = agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey));
     if (!threadId) return;
+    const modelId = ownModelOf(await agents.findThreadModel(threadId));
+    if (modelId) await this.#createThread(sessionKey, agent, modelId);
     try {
-      await getAgentSubSystem().archiveThread(threadId);
+      await agents.archiveThread(threadId);
     } catch (error) {
       logger.warn("Failed to archive cleared terminal thread", { threadId, error: messageOf(error) });
     }
-  }
-
-  async #findThread(sessionKey: string): Promise<string | undefined> {
-    const agent = await this.#findAgent();
-    const agents = this.#parts.getAgentSubSystem();
-    return agent && agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey);
   }
 
   #findAgent(): Promise<ConnectionAgent | undefined> {
