@@ -6,7 +6,7 @@ import { dispatchOutboundAction } from "./dispatch-outbound-action.ts";
 import type { InboundEvent } from "./inbound-event.ts";
 import { keepMessagesInOrder } from "./keep-messages-in-order.ts";
 import { PollingBot } from "./polling-bot.ts";
-import { readUpdate } from "./read-update.ts";
+import { findAuthor, readUpdate } from "./read-update.ts";
 import { toSessionKey } from "./session-key.ts";
 import type { TerminalAccessPolicy } from "./terminal-access-policy.ts";
 import type { TerminalConfig } from "./terminal-config.ts";
@@ -69,9 +69,9 @@ export function createTerminalBot(options: TerminalBotOptions): TerminalBot {
     admitOwner(options.accessPolicy, logger),
     queueBySession(options.queue, logger),
     async (context) => {
-      const { media_group_id: albumId, forward_origin: origin } = context.message ?? {};
+      const { media_group_id: albumId, forward_origin } = context.message ?? {};
       // Which of them are answers, and which come from a closed source, can't be told any more.
-      const isOwn = origin?.type === "user" && origin.sender_user.id === context.me.id;
+      const isOwn = findAuthor(forward_origin)?.id === context.me.id;
       const event = isOwn ? undefined : readUpdate(context.update);
       if (event) return options.pipelineHandler(toSessionKey(event.chatId), event);
       // Each picture of an album is a message.

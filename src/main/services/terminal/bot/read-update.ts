@@ -1,4 +1,4 @@
-import type { Message, MessageEntity, MessageOrigin, Update } from "grammy/types";
+import type { Message, MessageEntity, MessageOrigin, Update, User } from "grammy/types";
 import type { CommandEvent, InboundEvent, TextEvent } from "./inbound-event.ts";
 
 const COMMAND = /^\/([A-Za-z0-9_]+)(?:@[A-Za-z0-9_]+)?(?:\s+([\s\S]*))?$/;
@@ -39,6 +39,10 @@ function withAddresses(text: string, entities: readonly MessageEntity[] = []): s
     }, text);
 }
 
+/** Who wrote a message before it was forwarded, as far as Telegram tells. */
+export const findAuthor = (origin: MessageOrigin | undefined): User | undefined =>
+  origin?.type === "user" ? origin.sender_user : undefined;
+
 function nameAuthor(origin: MessageOrigin): string {
   switch (origin.type) {
     case "user":
@@ -61,12 +65,12 @@ function readReply({ reply_to_message: repliedTo, external_reply: elsewhere, quo
   const messageId = repliedTo?.message_id ?? elsewhere?.message_id;
   const { text: whole = repliedTo?.caption, entities = repliedTo?.caption_entities } = repliedTo ?? {};
   const text = quote?.text ?? (whole && withAddresses(whole, entities));
-  const fromUserId = repliedTo?.from?.id;
+  const author = findAuthor(repliedTo?.forward_origin ?? elsewhere?.origin) ?? repliedTo?.from;
   return {
     replyTo: {
       ...(messageId !== undefined && { messageId }),
       ...(text !== undefined && { text }),
-      ...(fromUserId !== undefined && { fromUserId }),
+      ...(author && { fromUserId: author.id }),
     },
   };
 }
