@@ -221,6 +221,10 @@ describe("what reaches the agent", () => {
     const forward_origin = { type: "user", date: 1, sender_user: BotApiServer.BOT };
     server.write(OWNER, { text: "Closed", forward_origin });
     await until(() => expect(texts().at(-1)).toBe("Messages of this kind don’t reach the assistant."));
+    const reply_to_message = { message_id: 99, date: 1, from: { id: OWNER }, text: "Closed", forward_origin };
+    server.write(OWNER, { text: "But this?", reply_to_message });
+    await until(() => expect(prompts.at(-1)).toBe("But this?"));
+    expect(attached.at(-1)).toEqual([]);
   });
 
   test("nothing that it can't read, which the owner is told", async () => {
