@@ -82,6 +82,8 @@ export interface ImportRun {
   readonly isFromInbox?: boolean;
   /** A person has asked for it in this window. */
   readonly isByHand?: boolean;
+  /** And has described it in a form, so that a new source begins open to the assistant. */
+  readonly isFromForm?: boolean;
   /** It reads the copy that the vault keeps of an earlier import. */
   readonly isRereading?: boolean;
   /** The user has had it done again. */

@@ -86,10 +86,20 @@ export function noteStarts(accepted: readonly AcceptedImport[], more: Partial<Im
     applyEvents(runs, events).map((run) => {
       const input = inputs.get(run.importId);
       if (!input) return run;
-      const { datastoreDescription: description, source, takesOutMissing = false, metadata } = input;
+      const { datastoreDescription: description, source, metadata } = input;
+      const { isFromForm = false, takesOutMissing = false } = input;
       const files = source.type === "files" && { files: source.files.map(({ path }) => path) };
       const joins = metadata?.joins && { joins: metadata.joins };
-      return { ...run, description, isByHand: true, takesOutMissing, ...files, ...joins, ...more };
+      return {
+        ...run,
+        description,
+        isByHand: true,
+        isFromForm,
+        takesOutMissing,
+        ...files,
+        ...joins,
+        ...more,
+      };
     }),
   );
 }

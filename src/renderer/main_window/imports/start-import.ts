@@ -36,7 +36,7 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly options?: ImportRun["options"] | undefined;
   readonly consent?: DeletionConsent | undefined;
   /** Whether a person has described it in a form. Other new sources may begin closed to the assistant. */
-  readonly isFromForm?: boolean;
+  readonly isFromForm?: boolean | undefined;
   /** The names of new sources, one for each of several files. */
   readonly perFileNames?: readonly string[] | undefined;
   /** The imports with which it makes one source. */
@@ -190,6 +190,7 @@ async function repeatFromSource(
       // A source holds to new settings only once they were carried out.
       options,
       joins: listCompanions(run),
+      isFromForm: run.isFromForm,
       ...made,
     });
   }
