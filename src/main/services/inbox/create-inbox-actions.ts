@@ -68,7 +68,7 @@ export function createInboxActions(operations: InboxOperations): ActionDefinitio
       ...READ,
       id: "inbox.getStatus",
       name: "Get Inbox Status",
-      description: "Tell what came into a vault's inbox folder, and what could not be imported and why",
+      description: "Tell what came into a vault's inbox folder, and how much could not be imported",
       tags: ["inbox", "status", "read"],
       inputSchema: VaultSchema,
       outputSchema: InboxStatusSchema,
