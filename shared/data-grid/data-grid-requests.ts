@@ -71,6 +71,8 @@ export type TreeChildrenRequest = z.infer<typeof TreeChildrenRequestSchema>;
 export interface TreeChildrenResponse {
   readonly data: readonly UiTreeBlock[];
   readonly totalCount: number;
+  /** How much a search has found in all, however deep. Only at the top level. */
+  readonly foundCount?: number;
   readonly hasMore: boolean;
   readonly nextOffset: number | null;
   readonly queryOffset: number;

@@ -34,6 +34,8 @@ export interface UiTreeBlock<Cover extends StoredCoverImage = CoverImage> extend
   readonly treeSortPath: string;
   /** There are children that the filters let through. */
   readonly treeHasChildren: boolean;
+  /** How much a search has found in it, however deep. Absent where nothing in it was found. */
+  readonly treeFoundCount?: number;
   readonly bookmarkFolderCoverImages?: readonly Cover[];
 }
 

@@ -151,6 +151,7 @@ export class DataGridQuerySubsystem extends SubSystemBaseClass<typeof dataGridCh
       return {
         data,
         totalCount: page.total,
+        ...(page.foundCount !== undefined && { foundCount: page.foundCount }),
         hasMore: page.hasMore,
         nextOffset: page.hasMore ? Number(page.nextCursor) : null,
         queryOffset: pagination.offset ?? 0,

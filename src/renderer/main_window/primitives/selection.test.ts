@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { describe, expect, it } from "vitest";
 import { type RowId, type SelectableRows, Selection } from "./selection.ts";
 
 interface Row {
@@ -92,4 +92,57 @@ it("keeps the rows selected when others come and go", async () => {
   selection.follow(rowsOf("xcda"));
   expect([selection.count, await read()]).toEqual([1, "c"]);
   expect((await readBefore()).map(({ _id }) => _id)).toEqual(["b", "c"]);
+});
+
+describe("where folders stand for what is in them", () => {
+  /** Small letters lie in folders, which have capital ones. `H` is closed. */
+  const HOLDS: Readonly<Record<string, string>> = { "": "aFHe", F: "bGd", G: "c", H: "xy" };
+  const ABOVE: Readonly<Record<string, string>> = { b: "F", G: "F", c: "FG", d: "F" };
+  const SHOWN = "aFbGcdHe";
+  const COUNTS: Readonly<Record<string, number>> = { F: 3, G: 1, H: 2 };
+  const rows = rowsOf(SHOWN, {
+    readAll: async () => [],
+    below: {
+      count: 7,
+      countOf: ({ _id }) => COUNTS[_id],
+      above: (index) => [...(ABOVE[SHOWN[index]!] ?? "")],
+      async *read(row) {
+        for (const _id of HOLDS[row?._id ?? ""]!) yield { _id };
+      },
+    },
+  });
+  const place = (id: string) => SHOWN.indexOf(id);
+
+  it.each([
+    ["all", [], "abcdxye"],
+    ["all but one, and but a folder", ["c", "H"], "abde"],
+    ["all but a folder, and yet one of it", ["F", "c"], "acxye"],
+  ])("selects %s", async (_, toggled, expected) => {
+    const { selection, read } = selectIn(rows);
+    selection.selectAll();
+    for (const id of toggled) selection.click(place(id), CTRL);
+    expect([await read(), selection.count]).toEqual([expected, expected.length]);
+  });
+
+  it.each([
+    ["an open and a closed folder", ["H", "F"], "bcdxy"],
+    ["a folder without one of its rows", ["F", "c"], "bd"],
+    ["nothing of a folder that is taken back", ["a", "b", "F", "F"], "a"],
+  ])("selects %s", async (_, toggled, expected) => {
+    const { selection, read } = selectIn(rows);
+    for (const id of toggled) selection.click(place(id), CTRL);
+    expect([await read(), selection.count]).toEqual([expected, expected.length]);
+    expect([...SHOWN].filter((id) => id === id.toLowerCase() && selection.has(id)).join("")).toBe(
+      [...expected].filter((id) => SHOWN.includes(id)).join(""),
+    );
+  });
+
+  it("selects no more of a folder than the range reaches", async () => {
+    const { selection, read } = selectIn(rows);
+    selection.click(place("a"), PLAIN);
+    selection.click(place("b"), SHIFT);
+    expect([await read(), selection.count]).toEqual(["ab", 2]);
+    selection.click(place("H"), SHIFT);
+    expect([await read(), selection.count]).toEqual(["abcdxy", 6]);
+  });
 });

@@ -1,5 +1,6 @@
 import { Store } from "../bridge/store.ts";
 import { latinKey, type PressedKey } from "./latin-key.ts";
+import { readSelected } from "./read-selected.ts";
 
 export type RowId = number | string;
 
@@ -18,15 +19,34 @@ export interface SelectableRows<Row extends Identified> {
   readAll?(first: number, last: number): Promise<readonly Row[]>;
   /** What is open beside the list is selected with the first that is added to it. */
   readonly openId?: RowId | undefined;
+  readonly below?: RowsBelow<Row> | undefined;
+}
+
+/** Where some rows, such as folders, stand for those below them, open or closed: whoever selects one selects these. */
+export interface RowsBelow<Row> {
+  /** For how many rows all of the list stand. */
+  readonly count: number;
+  /** For how many it stands. Undefined for a row that stands for itself. */
+  countOf(row: Row): number | undefined;
+  /** The rows in which the one at this place lies, from the top down. */
+  above(index: number): readonly RowId[];
+  /** What lies directly in a row, or in none, in the order of the list. */
+  read(row?: Row): AsyncIterable<Row>;
 }
 
 type Keys = Pick<KeyboardEvent, "ctrlKey" | "metaKey" | "shiftKey">;
 
-interface Picked<Row> {
+export interface Picked<Row> {
   readonly row: Row;
   /** Where it stood when it was selected. */
   readonly index: number;
+  /** What lay around it. */
+  readonly above: readonly RowId[];
+  /** Otherwise it was taken out of what is selected around it. */
+  readonly isSelected: boolean;
 }
+
+export type AllPicked<Row> = ReadonlyMap<RowId, Picked<Row>>;
 
 /** Rows that have not come are read for a selection up to this number. "All" has no limit. */
 const MOST_READ = 10_000;
@@ -39,9 +59,9 @@ export class Selection<Row extends Identified> {
   /** Counts the changes. */
   readonly changes = new Store(0);
   #rows: SelectableRows<Row> = { count: 0, at: () => undefined, indexOf: () => undefined };
-  #picked: ReadonlyMap<RowId, Picked<Row>> = new Map();
-  /** Everything is selected but what was picked. */
-  #isAllBut = false;
+  #picked: AllPicked<Row> = new Map();
+  /** Everything is selected but what was taken out. */
+  #isAll = false;
   /** From here `Shift` selects. */
   #anchor: RowId | undefined;
 
@@ -50,18 +70,27 @@ export class Selection<Row extends Identified> {
   }
 
   get count(): number {
-    if (this.#isAllBut) return this.#rows.count - this.#picked.size;
-    return this.#rows.readAll ? this.#picked.size : this.#listPresent().length;
+    const { below, count, readAll } = this.#rows;
+    if (!readAll) return this.#listPresent().length;
+    let sum = this.#isAll ? (below?.count ?? count) : 0;
+    for (const { row, above, isSelected } of this.#picked.values()) {
+      if (isSelected === this.#isSelected(above)) continue;
+      sum += (isSelected ? 1 : -1) * (below?.countOf(row) ?? 1);
+    }
+    return sum;
   }
 
   /** The rows that are selected, as long as that isn't everything but some. */
   get picked(): readonly Row[] | undefined {
-    return this.#isAllBut ? undefined : [...this.#picked.values()].map(({ row }) => row);
+    if (this.#isAll) return undefined;
+    return [...this.#picked.values()].flatMap(({ row, isSelected }) => (isSelected ? row : []));
   }
 
-  /** Also rows that have not come are selected with all. */
-  has(id: RowId | undefined): boolean {
-    return id === undefined ? this.#isAllBut : this.#picked.has(id) !== this.#isAllBut;
+  /** Also rows that have not come are selected with all. Whoever knows the row's place spares the search for it. */
+  has(id: RowId | undefined, index?: number): boolean {
+    if (id === undefined) return this.#isAll;
+    const above = this.#rows.below ? this.#above(index ?? this.#indexOf(id)) : [];
+    return this.#isSelected([...above, id]);
   }
 
   /** Whether what is done with this row is meant for all that is selected. */
@@ -102,13 +131,26 @@ export class Selection<Row extends Identified> {
     return true;
   }
 
+  selectOnly(index: number): void {
+    this.#selectTo(index, index, false);
+  }
+
   toggle(index: number): void {
     const row = this.#rows.at(index);
     if (!row) return;
-    const picked = new Map(this.count === 0 ? this.#pickOpen() : this.#picked);
-    if (!picked.delete(row._id)) picked.set(row._id, { row, index });
+    const isNothing = this.count === 0;
+    const isAll = this.#isAll && !isNothing;
+    const before = isNothing ? this.#pickOpen() : this.#picked;
+    const above = this.#above(index);
+    const isSelected = !this.#isSelected([...above, row._id], before, isAll);
+    const picked = new Map(before);
+    for (const [id, other] of before) if (other.above.includes(row._id)) picked.delete(id);
+    picked.delete(row._id);
+    if (isSelected !== this.#isSelected(above, picked, isAll)) {
+      picked.set(row._id, { row, index, above, isSelected });
+    }
     this.#anchor = row._id;
-    this.#change(picked, this.#isAllBut);
+    this.#change(picked, isAll);
   }
 
   selectAll(): void {
@@ -119,7 +161,7 @@ export class Selection<Row extends Identified> {
 
   readonly clear = (): void => {
     this.#anchor = undefined;
-    if (this.#picked.size > 0 || this.#isAllBut) this.#change(new Map(), false);
+    if (this.#picked.size > 0 || this.#isAll) this.#change(new Map(), false);
   };
 
   /**
@@ -133,15 +175,29 @@ export class Selection<Row extends Identified> {
       const present = inOrder(this.#listPresent());
       return async (most) => present.slice(0, most);
     }
-    if (!this.#isAllBut) return async (most) => inOrder([...picked.values()]).slice(0, most);
+    const isAll = this.#isAll;
+    const { below } = rows;
+    if (below) return (most) => readSelected(below, picked, isAll, most);
+    if (!isAll) return async (most) => inOrder([...picked.values()]).slice(0, most);
     return async (most = rows.count) => {
       const last = Math.min(rows.count, most + picked.size) - 1;
-      return (await rows.readAll!(0, last)).filter(({ _id }) => !picked.has(_id)).slice(0, most);
+      const all = await rows.readAll!(0, last);
+      return all.filter(({ _id }) => picked.get(_id)?.isSelected !== false).slice(0, most);
     };
   }
 
   #indexOf(id: RowId | undefined): number | undefined {
     return id === undefined ? undefined : this.#rows.indexOf(id);
+  }
+
+  #above(index: number | undefined): readonly RowId[] {
+    return (index !== undefined && this.#rows.below?.above(index)) || [];
+  }
+
+  /** By the nearest row that was picked, from the last of these upwards. */
+  #isSelected(path: readonly RowId[], picked = this.#picked, isAll = this.#isAll): boolean {
+    const nearest = path.findLast((id) => picked.has(id));
+    return nearest === undefined ? isAll : picked.get(nearest)!.isSelected;
   }
 
   #selectTo(index: number, start: number, isAdding: boolean): void {
@@ -150,31 +206,36 @@ export class Selection<Row extends Identified> {
     const first = Math.min(start, end);
     const last = Math.max(start, end);
     const before = this.changes.value;
-    const take = (range: ReadonlyMap<RowId, Picked<Row>>) => {
-      const isExcepting = isAdding && this.#isAllBut;
-      const others = isAdding ? [...this.#picked].filter(([id]) => !isExcepting || !range.has(id)) : [];
-      this.#change(new Map([...others, ...(isExcepting ? [] : range)]), isExcepting);
-    };
+    const others = isAdding ? this.#picked : [];
+    const isAll = isAdding && this.#isAll;
+    // Of a row that holds the last one, not all is meant.
+    const around = this.#above(last);
+    const take = (range: AllPicked<Row>) =>
+      this.#change(new Map([...others, ...[...range].filter(([id]) => !around.includes(id))]), isAll);
     const loaded = this.#pickLoaded(first, last);
     take(loaded);
     if (loaded.size > last - first || !this.#rows.readAll) return;
     void this.#rows.readAll(first, last).then((rows) => {
       // Something else may have been selected meanwhile.
       if (this.changes.value !== before + 1) return;
-      take(new Map(rows.map((row, offset) => [row._id, { row, index: first + offset }])));
+      take(new Map(rows.map((row, offset) => [row._id, this.#pick(row, first + offset)])));
     });
   }
 
-  #pickLoaded(first: number, last: number): ReadonlyMap<RowId, Picked<Row>> {
+  #pick(row: Row, index: number): Picked<Row> {
+    return { row, index, above: this.#above(index), isSelected: true };
+  }
+
+  #pickLoaded(first: number, last: number): AllPicked<Row> {
     const picked = new Map<RowId, Picked<Row>>();
     for (let index = first; index <= last; index += 1) {
       const row = this.#rows.at(index);
-      if (row) picked.set(row._id, { row, index });
+      if (row) picked.set(row._id, this.#pick(row, index));
     }
     return picked;
   }
 
-  #pickOpen(): ReadonlyMap<RowId, Picked<Row>> {
+  #pickOpen(): AllPicked<Row> {
     const index = this.#indexOf(this.#rows.openId);
     return index === undefined ? new Map() : this.#pickLoaded(index, index);
   }
@@ -184,13 +245,13 @@ export class Selection<Row extends Identified> {
     return [...this.#picked.keys()].flatMap((id) => {
       const index = this.#rows.indexOf(id);
       const row = index === undefined ? undefined : this.#rows.at(index);
-      return row ? [{ row, index: index! }] : [];
+      return row ? [this.#pick(row, index!)] : [];
     });
   }
 
-  #change(picked: ReadonlyMap<RowId, Picked<Row>>, isAllBut: boolean): void {
+  #change(picked: AllPicked<Row>, isAll: boolean): void {
     this.#picked = picked;
-    this.#isAllBut = isAllBut;
+    this.#isAll = isAll;
     this.changes.set((count) => count + 1);
   }
 }

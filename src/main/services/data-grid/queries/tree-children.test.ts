@@ -89,6 +89,14 @@ describe("executeBlocksTreeChildrenUiQuery", () => {
     expect(opened.map(({ _id }) => _id).toSorted()).toEqual(parents.toSorted());
   });
 
+  it("tells how much was found in all and in each folder, however deep", () => {
+    const letters = { field: "content", operator: "contains", value: "letter" };
+    const found = read({ parentIds: [null], filters: [letters, NAVIGATION] });
+    expect(found).toMatchObject({ foundCount: 2, rows: [{ _id: 1, treeFoundCount: 2 }] });
+    expect(read({ parentIds: [1], filters: [letters] }).rows[0]).not.toHaveProperty("treeFoundCount");
+    expect(read({ parentIds: [null] })).not.toHaveProperty("foundCount");
+  });
+
   it("gives pages that reach from one parent's children into the next one's", () => {
     const page = read({ parentIds: [null, 1] }, { limit: 2, offset: 2 });
     expect(page).toMatchObject({ total: 6, hasMore: true, nextCursor: "4" });

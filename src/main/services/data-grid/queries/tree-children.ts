@@ -38,6 +38,10 @@ interface Page {
   readonly offset: number;
 }
 
+interface TreeChildren extends UiQueryResult<StoredTreeBlock> {
+  readonly foundCount?: number;
+}
+
 /** One page of the children of some blocks. The next cursor is the offset of the next page. */
 export function executeBlocksTreeChildrenUiQuery(
   db: QueryConnection,
@@ -45,7 +49,7 @@ export function executeBlocksTreeChildrenUiQuery(
   sorts: readonly UiSort[],
   pagination: UiPagination,
   scope: TreeScope,
-): UiQueryResult<StoredTreeBlock> {
+): TreeChildren {
   const page = { limit: toTreePageSize(pagination.limit), offset: Math.max(pagination.offset ?? 0, 0) };
   const parents = readTreeParents(scope);
   if (!parents) return { rows: [], total: 0, hasMore: false };
@@ -55,7 +59,14 @@ export function executeBlocksTreeChildrenUiQuery(
   const next = page.offset + placed.length;
   const hasMore = next < total;
   const rows = withFolderCovers(db, loadTreeBlocks(db, placed, finder));
-  return { rows, total, hasMore, ...(hasMore && { nextCursor: String(next) }) };
+  const foundCount = parents.includeRoots ? finder.countFound(null) : undefined;
+  return {
+    rows,
+    total,
+    hasMore,
+    ...(hasMore && { nextCursor: String(next) }),
+    ...(foundCount !== undefined && { foundCount }),
+  };
 }
 
 export function toTreePageSize(limit: number | undefined): number {
@@ -122,13 +133,17 @@ function loadTreeBlocks(
   const ids = placed.map(({ id }) => id);
   const sortPaths = new Map(placed.map(({ id, sortPath }) => [id, sortPath]));
   const parents = finder.findParents(ids);
-  return toUiBlocks(db, loadBlocks(db, ids)).map((block) => ({
-    ...block,
-    depth: 0,
-    treeDepth: 0,
-    treeOriginalDepth: 0,
-    treeParentId: block.container,
-    treeSortPath: sortPaths.get(block._id)!,
-    treeHasChildren: parents.has(block._id),
-  }));
+  return toUiBlocks(db, loadBlocks(db, ids)).map((block) => {
+    const treeFoundCount = finder.countFound(block._id);
+    return {
+      ...block,
+      depth: 0,
+      treeDepth: 0,
+      treeOriginalDepth: 0,
+      treeParentId: block.container,
+      treeSortPath: sortPaths.get(block._id)!,
+      treeHasChildren: parents.has(block._id),
+      ...(treeFoundCount !== undefined && { treeFoundCount }),
+    };
+  });
 }

@@ -1,42 +1,76 @@
 import { sql } from "kysely";
-import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockCondition } from "./block-filters.ts";
 import { rememberWhole } from "./read-summary.ts";
-import { allOf, where } from "./ui-filters.ts";
+import type { TreeFilters } from "./tree-filters.ts";
+import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 
-/** The blocks that pass the filters and all above them, by the block that holds them: null for the top level. */
-export type FoundBlocks = ReadonlyMap<number | null, readonly number[]>;
+interface PlacedBlock {
+  readonly _id: number;
+  readonly container: number | null;
+}
+
+/** By the block that holds them: null for the top level. */
+type ByContainer<Value> = ReadonlyMap<number | null, Value>;
+
+/** The blocks in sight that pass the filters, and all above them. */
+export interface FoundBlocks {
+  readonly children: ByContainer<readonly number[]>;
+  /** Of all that lies in a block, however deep, how many don't merely lead to others. */
+  readonly counts: ByContainer<number>;
+}
 
 /** With filters on entries, only what leads to such an entry counts. */
 export function findWithAncestors(
   db: QueryConnection,
-  filters: readonly UiFilter[],
-  entryFilters: readonly UiFilter[],
+  filters: TreeFilters,
+  isInSight: MaybeCondition,
 ): FoundBlocks {
-  const key = JSON.stringify([filters, entryFilters]);
-  return rememberWhole(db, key, () => readWithAncestors(db, filters, entryFilters));
+  return rememberWhole(db, JSON.stringify(filters), () => {
+    const blocks = readWithAncestors(db, filters, isInSight);
+    const children = new Map<number | null, number[]>();
+    for (const { _id, container } of blocks) {
+      const siblings = children.get(container);
+      if (siblings) siblings.push(_id);
+      else children.set(container, [_id]);
+    }
+    return { children, counts: countFound(blocks, children) };
+  });
 }
 
 function readWithAncestors(
   db: QueryConnection,
-  filters: readonly UiFilter[],
-  entryFilters: readonly UiFilter[],
-): FoundBlocks {
-  const isEntry = allOf([sql`block.is_entry = 1`, buildBlockCondition(db, entryFilters)]);
-  const query = sql<{ _id: number; container: number | null }>`
+  { scope, search, foundEntry }: TreeFilters,
+  isInSight: MaybeCondition,
+): readonly PlacedBlock[] {
+  const isEntry = allOf([sql`block.is_entry = 1`, buildBlockCondition(db, foundEntry)]);
+  const shown = sql.raw(foundEntry.length > 0 ? "entry" : "found");
+  const isShown = allOf([sql`_id IN (SELECT _id FROM ${shown})`, isInSight]);
+  const query = sql<PlacedBlock>`
     WITH RECURSIVE found(_id, container) AS (
-      SELECT block._id, block.container FROM block ${where(buildBlockCondition(db, filters))}
+      SELECT block._id, block.container FROM block ${where(buildBlockCondition(db, [...scope, ...search]))}
       UNION SELECT block._id, block.container FROM found CROSS JOIN block ON block._id = found.container),
     entry(_id, container) AS (
       SELECT block._id, block.container FROM found CROSS JOIN block ON block._id = found._id ${where(isEntry)}
       UNION SELECT block._id, block.container FROM entry CROSS JOIN block ON block._id = entry.container)
-    SELECT _id, container FROM ${sql.raw(entryFilters.length > 0 ? "entry" : "found")}`;
-  const byContainer = new Map<number | null, number[]>();
-  for (const { _id, container } of db.all(query.compile(db.compose))) {
-    const siblings = byContainer.get(container);
-    if (siblings) siblings.push(_id);
-    else byContainer.set(container, [_id]);
+    SELECT _id, container FROM block NOT INDEXED ${where(isShown)}`;
+  return db.all(query.compile(db.compose));
+}
+
+function countFound(
+  blocks: readonly PlacedBlock[],
+  children: FoundBlocks["children"],
+): FoundBlocks["counts"] {
+  const containers = new Map(
+    blocks.filter(({ _id }) => children.has(_id)).map(({ _id, container }) => [_id, container]),
+  );
+  const counts = new Map<number | null, number>();
+  for (const { _id, container } of blocks) {
+    if (children.has(_id)) continue;
+    for (let above: number | null | undefined = container; above !== undefined; ) {
+      counts.set(above, (counts.get(above) ?? 0) + 1);
+      above = above === null ? undefined : containers.get(above);
+    }
   }
-  return byContainer;
+  return counts;
 }

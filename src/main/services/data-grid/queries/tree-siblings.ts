@@ -49,10 +49,10 @@ export class SiblingFinder {
   constructor(db: QueryConnection, filters: readonly UiFilter[]) {
     this.#db = db;
     this.#filters = classifyTreeFilters(filters);
-    const { scope, visibility, search, foundEntry } = this.#filters;
+    const { scope, visibility, search } = this.#filters;
     const isShown = isOutside(findDatastoresInDeletion(db, scope));
     this.#visibility = allOf([buildBlockCondition(db, visibility), isShown]);
-    this.#found = search.length > 0 ? findWithAncestors(db, [...scope, ...search], foundEntry) : undefined;
+    this.#found = search.length > 0 ? findWithAncestors(db, this.#filters, this.#visibility) : undefined;
   }
 
   /** In the order of the parents, the top level first. */
@@ -67,23 +67,31 @@ export class SiblingFinder {
 
   /** Those of the blocks that have children in sight. */
   findParents(ids: readonly number[]): Set<number> {
-    const children = ids.flatMap((id) => this.#found?.get(id) ?? []);
-    const query = this.#found
-      ? sql<{ _id: number }>`SELECT DISTINCT container AS _id FROM ${BY_ID.source}
-          ${where(allOf([isAmong("block._id", children), this.#visibility]))}`
-      : sql<{ _id: number }>`SELECT value AS _id FROM json_each(${JSON.stringify(ids)}) AS parent
-          WHERE EXISTS (SELECT 1 FROM ${this.#accessBelow(0).source}
-            ${where(allOf([sql`container = parent.value`, this.#visibility]))})`;
+    const { children } = this.#found ?? {};
+    if (children) return new Set(ids.filter((id) => children.has(id)));
+    const query = sql<{ _id: number }>`SELECT value AS _id FROM json_each(${JSON.stringify(ids)}) AS parent
+      WHERE EXISTS (SELECT 1 FROM ${this.#accessBelow(0).source}
+        ${where(allOf([sql`container = parent.value`, this.#visibility]))})`;
     return new Set(this.#db.all(query.compile(this.#db.compose)).map(({ _id }) => _id));
   }
 
+  /** How much a search has found in a block, or in all, however deep. */
+  countFound(id: number | null): number | undefined {
+    return this.#found?.counts.get(id);
+  }
+
   #siblingsBelow(container: number | null, parentRank: number): Siblings {
+    const condition = this.#found
+      ? isAmong("block._id", this.#found.children.get(container) ?? [])
+      : this.#isChildOf(container);
+    return { ...this.#accessBelow(container), parentRank, container, condition };
+  }
+
+  #isChildOf(container: number | null): MaybeCondition {
     const isHere =
       container === null ? sql<boolean>`container IS NULL` : sql<boolean>`container = ${container}`;
-    const isFound = this.#found && isAmong("block._id", this.#found.get(container) ?? []);
     const isInScope = container === null ? buildBlockCondition(this.#db, this.#filters.scope) : undefined;
-    const condition = allOf([isHere, isFound, isInScope, this.#visibility]);
-    return { ...this.#accessBelow(container), parentRank, container, condition };
+    return allOf([isHere, isInScope, this.#visibility]);
   }
 
   #accessBelow(container: number | null): TreeAccess {

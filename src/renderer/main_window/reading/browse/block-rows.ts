@@ -22,7 +22,8 @@ export interface BlockList {
 }
 
 /** A block that people navigate to. */
-export type Entry = UiBlock & Partial<Pick<UiTreeBlock, "treeHasChildren" | "bookmarkFolderCoverImages">>;
+export type Entry = UiBlock &
+  Partial<Pick<UiTreeBlock, "treeHasChildren" | "treeFoundCount" | "bookmarkFolderCoverImages">>;
 
 /** Blocks that hold others can be opened. */
 export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<Entry> {
@@ -37,7 +38,7 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
         view: `browse-tree-${parentId} ${purpose}`,
       };
       const page = await ask(DataGridIpcChannel.QUERY_TREE_CHILDREN, request);
-      return { rows: page.data, total: page.totalCount };
+      return { rows: page.data, total: page.totalCount, chosenCount: page.foundCount };
     },
     async find(targetId) {
       const request: TreeScopePositionRequest = { ...scope, targetId, pageSize: PagedRows.PAGE };
@@ -45,6 +46,8 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
       return place.found ? place.offset : undefined;
     },
     below: ({ _id, treeHasChildren }) => (treeHasChildren ? treeRows(list, _id) : undefined),
+    // A folder is only the way to what was found in it.
+    countChosen: ({ treeFoundCount }) => treeFoundCount,
   };
 }
 

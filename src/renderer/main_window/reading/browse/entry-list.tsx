@@ -146,6 +146,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
     at: (index) => tree.at(index)?.row,
     indexOf: (rowId) => tree.indexOf(rowId),
     readAll: (first, last) => tree.readAll(first, last),
+    below: tree.below,
   });
 
   const close = (folderId: RowId) => {
@@ -219,10 +220,13 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   const onContextMenu = (event: MouseEvent) => {
     const element = (event.target as Element).closest<HTMLElement>("[data-index]");
     // The menu key means the row where the keys have led.
-    const row = tree.at(element ? Number(element.dataset.index) : active)?.row;
+    const index = element ? Number(element.dataset.index) : active;
+    const row = tree.at(index)?.row;
     if (row) {
       setClicked(row);
-      if (!selection.has(row._id)) selection.clear();
+      if (!selection.has(row._id, index)) selection.clear();
+      // Nothing is done with such a folder itself.
+      if (row.treeFoundCount && selection.count === 0) selection.selectOnly(index);
     } else {
       event.preventDefault();
       event.stopPropagation();
@@ -236,7 +240,11 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   ];
   return (
     <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
-      <RightClickMenu groups={selection.covers(clicked?._id) ? menuOfSelected() : entryMenu(clicked)}>
+      <RightClickMenu
+        groups={
+          clicked?.treeFoundCount || selection.covers(clicked?._id) ? menuOfSelected() : entryMenu(clicked)
+        }
+      >
         <div
           ref={window.attach}
           role="tree"
@@ -278,7 +286,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
                   isOpen={placed.isOpen}
                   isActive={index === active}
                   isCurrent={row !== undefined && row._id === openId}
-                  isSelected={selection.count > 0 ? selection.has(row?._id) : undefined}
+                  isSelected={selection.count > 0 ? selection.has(row?._id, index) : undefined}
                   hasBranches={hasBranches.current}
                   hasSource={route.isAll}
                   isInMonth={hasMonths && placed.depth === 0}

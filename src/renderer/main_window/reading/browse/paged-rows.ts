@@ -6,6 +6,8 @@ export interface RowPage<Row> {
   readonly rows: readonly Row[];
   /** Of the whole list. */
   readonly total: number;
+  /** For how many rows those of the whole list stand, where some stand for others. */
+  readonly chosenCount?: number | undefined;
 }
 
 /** Where the rows of a list come from. */
@@ -16,6 +18,8 @@ export interface RowSource<Row> {
   find(id: RowId): Promise<number | undefined>;
   /** What a row holds, for those that can be opened. */
   below?(row: Row): RowSource<Row> | undefined;
+  /** Of a row that stands for those below it when it is selected: how many these are. */
+  countChosen?(row: Row): number | undefined;
 }
 
 /** A list of any length, of which only what is in sight, and was lately, is kept. */
@@ -25,6 +29,7 @@ export class PagedRows<Row> {
 
   /** Unknown until the first rows have come. */
   total: number | undefined;
+  chosenCount: number | undefined;
   error: unknown;
   readonly source: RowSource<Row>;
   readonly #onRead: () => void;
@@ -89,7 +94,7 @@ export class PagedRows<Row> {
       if (page === undefined || this.#isPaused) return;
       const offset = page * PagedRows.PAGE;
       try {
-        const { rows, total } = await this.source.read(offset, PagedRows.PAGE);
+        const { rows, total, chosenCount } = await this.source.read(offset, PagedRows.PAGE);
         if (rows.length === 0 && offset > 0) {
           // The list has become shorter: what was read of it is out of date.
           this.#pages.clear();
@@ -98,6 +103,7 @@ export class PagedRows<Row> {
           continue;
         }
         this.total = total;
+        this.chosenCount = chosenCount;
         this.#pages.set(page, rows);
         this.#dropOldest();
         this.#onRead();

@@ -1,3 +1,4 @@
+import type { RowsBelow } from "../../primitives/selection.ts";
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
 const MOST_AT_ONCE = 500;
@@ -53,6 +54,21 @@ export class RowTree<Row extends { readonly _id: RowId }> {
   /** Of the rows that lie in no other. */
   get total(): number | undefined {
     return this.#root.rows.total;
+  }
+
+  /** For lists in which some rows stand for those below them. */
+  get below(): RowsBelow<Row> | undefined {
+    const { source, chosenCount } = this.#root.rows;
+    if (chosenCount === undefined) return undefined;
+    return {
+      count: chosenCount,
+      countOf: (row) => source.countChosen?.(row),
+      above: (index) => {
+        const run = this.#runAt(index);
+        return run ? pathOf(run.branch) : [];
+      },
+      read: (row) => readInPieces(row ? source.below?.(row) : source),
+    };
   }
 
   get error(): unknown {
@@ -243,6 +259,14 @@ export class RowTree<Row extends { readonly _id: RowId }> {
     }
     add(next, branch.rows.total ?? 0);
     return runs;
+  }
+}
+
+async function* readInPieces<Row>(source: RowSource<Row> | undefined): AsyncGenerator<Row> {
+  for (let offset = 0; source; offset += MOST_AT_ONCE) {
+    const { rows, total } = await source.read(offset, MOST_AT_ONCE, "all");
+    yield* rows;
+    if (offset + MOST_AT_ONCE >= total) return;
   }
 }
 

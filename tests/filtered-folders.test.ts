@@ -1,0 +1,71 @@
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, it } from "vitest";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
+import { beginImport } from "./support/begin-import.ts";
+import { Person } from "./support/person.ts";
+import { settleIn } from "./support/settled-in.ts";
+import { startApplication } from "./support/start.ts";
+
+it("Whoever filters a folder and selects all takes only what was found", { timeout: 120_000 }, async () => {
+  const folder = tempFolder();
+  const output = join(folder, "output");
+  mkdirSync(output);
+  const dialogs = join(folder, "dialogs.json");
+  writeFileSync(dialogs, JSON.stringify({ "Where should the export go?": [output] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  writeFiles(join(folder, "Papers"), {
+    "Letters/boat.txt": "The boat lies in the harbour.",
+    "Letters/rent.txt": "The harbour office wants its rent.",
+    "Letters/diary.txt": "My PIN is 4711.",
+    "Letters/old/aunt.txt": "Dear aunt",
+    "jam.txt": "Jam is ready",
+  });
+  await beginImport(ada, "filesystem");
+  await ada.find("heading", /^Import from/);
+  await ada.drop(join(folder, "Papers"));
+  await ada.click("button", "Import");
+  await ada.read("Added 5 files");
+
+  const choose = async (what: string) => {
+    await ada.page.evaluate(() => {
+      window.location.hash = "#/browse?filter=harbour";
+    });
+    await ada.find("treeitem", /^boat/);
+    await (await ada.find("tree", "Entries")).focus();
+    await ada.press("Control+A");
+    await ada.read("2 selected");
+    await ada.press("Shift+F10");
+    await ada.click("menuitem", what);
+  };
+  await choose("Export");
+  await ada.click("button", "Choose folder");
+  await ada.read(output);
+  await ada.click("button", "Export");
+  await ada.read("2 documents");
+  const names = readdirSync(output, { recursive: true, encoding: "utf8" }).join();
+  expect(names).toMatch(/boat.*rent/);
+  expect(names).not.toMatch(/diary|aunt|jam/);
+
+  await choose("Pack for an AI program");
+  await ada.click("button", "Pack");
+  await ada.click("button", "Open");
+  await ada.read("The harbour office wants its rent.");
+  expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|Dear aunt/);
+
+  await choose("Ask about this");
+  await ada.find("button", /boat/);
+  await ada.find("button", /rent/);
+  expect(await ada.examine("button", /Letters|Papers/)).toBeUndefined();
+
+  // A folder by itself stands for the same.
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/browse?filter=harbour";
+  });
+  await ada.click("treeitem", /^Letters/, "right");
+  await ada.click("menuitem", "Add to a collection");
+  await ada.read("Add 2 entries to a collection");
+});
