@@ -95,4 +95,11 @@ it("A conversation goes on with the model that a person has chosen for it last",
   expect(takeAsked()).toEqual(["local"]);
   await say({ threadId });
   expect(takeAsked()).toEqual(["openai"]);
+
+  // Where a program outside has answered in the window, nobody does in its place.
+  await agents.keepThreadModel(threadId, "external:codex-1:gpt-5.3-codex");
+  const { executionId } = await agents.streamChat({ prompt: "Go on", threadId });
+  const text = "gpt-5.3-codex can’t be reached. Go on in Kestrune’s window, or choose another model.";
+  await vi.waitFor(() => expect(agents.findAnswer(threadId, executionId)).rejects.toThrow(text), PATIENCE);
+  expect(takeAsked()).toEqual([]);
 });

@@ -61,6 +61,8 @@ export class TurnLauncher {
 
   /** Throws where that fails, and as soon as the run has ended. */
   async prepareAndRunTurn({ instance, request, consentId }: AdmittedTurn, run: TurnRun): Promise<void> {
+    await this.#keepModel(request, instance);
+    run.signal.throwIfAborted();
     await this.#requireReady(instance);
     run.signal.throwIfAborted();
     const hasTool = await this.#facade.findTools(chooseAgent(request).id);
@@ -71,7 +73,7 @@ export class TurnLauncher {
     const delivered = await this.#attachments.prepareExternalAttachmentDelivery(delivery);
     run.signal.throwIfAborted();
     const informed = await this.#addHistory(delivered, instance, run);
-    await this.#keepQuestion(informed, instance, run);
+    await this.#keepQuestion(informed, run);
     await this.#runTurn(informed, instance, run);
   }
 
@@ -133,18 +135,25 @@ export class TurnLauncher {
     return { ...request, ...history };
   }
 
-  /** What was asked is there from now on, also when the application ends before the answer, and so is who answers. */
+  /** Whoever chose the program for this message has chosen it for the conversation. */
+  async #keepModel(
+    { threadId, model }: ExternalTurnRequest,
+    { id, model: ownModel }: ProviderInstance,
+  ): Promise<void> {
+    const assistant = await this.#parts.getAgent().engine.open();
+    await assistant.keepThreadModel(threadId, nameOutsideModel(id, model ?? ownModel));
+  }
+
+  /** What was asked is there from now on, also when the application ends before the answer. */
   async #keepQuestion(
     request: ExternalTurnRequest,
-    instance: ProviderInstance,
     { executionId, signal, startedAt: askedAt }: TurnRun,
   ): Promise<void> {
     const { threadId, message: prompt, attachments } = request;
-    const assistant = await this.#parts.getAgent().engine.open();
+    const { engine } = await this.#parts.getAgent().engine.open();
     signal.throwIfAborted();
-    await assistant.keepThreadModel(threadId, nameOutsideModel(instance.id, request.model ?? instance.model));
     const question = { executionId, threadId, prompt, askedAt };
-    await assistant.engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
+    await engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
   }
 
   /** The tools for attachments have to know the conversation. */

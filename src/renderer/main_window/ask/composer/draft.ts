@@ -70,11 +70,11 @@ export function detach(key: string, attachment: Attachment): void {
   if (attachment.kind === "file") void dropFile(attachment.id);
 }
 
-/** What was sent leaves; what was typed and attached meanwhile stays, and in a conversation its model. */
-export function takeSent(key: string, sent: Draft, hasBegun: boolean): void {
+/** What was sent leaves, and so does its model, which the conversation has now. What was added meanwhile stays. */
+export function takeSent(key: string, sent: Draft): void {
   const sentIds = new Set(sent.attachments.map(({ id }) => id));
   draftOf(key).set(({ text, attachments, modelKey }) => ({
-    ...(hasBegun && modelKey && { modelKey }),
+    ...(modelKey && modelKey !== sent.modelKey && { modelKey }),
     text: text.startsWith(sent.text) ? text.slice(sent.text.length).trimStart() : text,
     attachments: attachments.filter(({ id }) => !sentIds.has(id)),
   }));

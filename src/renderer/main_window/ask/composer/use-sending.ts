@@ -21,7 +21,7 @@ export function useSending(draft: Draft, { thread, vaultId, model, agentId }: Se
     const result = await sendDraft({ draft, thread, vaultId, agentId, model: model! });
     if (!result) return;
     const key = draftKey(vaultId, thread?.id);
-    takeSent(key, draft, thread !== undefined);
+    takeSent(key, draft);
     keepWhileWaiting(result.executionId, { draft, ...(!thread && { begunAt: key }) });
     if (!thread && isShown.current) goTo(`/ask/${result.threadId}`);
   }, draft);
