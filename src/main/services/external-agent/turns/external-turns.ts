@@ -10,6 +10,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "../../agent/engine/turns/external-runtime-turn.ts";
+import { nameOutsideModel } from "../../agent/runs/name-outside-model.ts";
 import { buildRuntimeEvent, type ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import {
   type ExternalRunSession,
@@ -77,6 +78,7 @@ export class ExternalTurns {
     { runId: taskId, executionId }: Pick<TurnRun, "runId" | "executionId">,
   ): Promise<ExternalTurnAcknowledgment> {
     const turn = await this.#admission.admit(message);
+    await this.#keepModel(turn);
     if (this.#isClosed) throw new Error("The application is closing");
     const begun = { runId: taskId, executionId, startedAt: Date.now() };
     const signal = this.#openRun(turn, begun);
@@ -149,6 +151,12 @@ export class ExternalTurns {
     const isThere = (run: ExternalRunSession) =>
       threadId ? run.threadId === threadId : run.vaultId === vaultId;
     return this.#sessions.active().filter(isThere);
+  }
+
+  /** Whoever chose the program for this message has chosen it for the conversation. */
+  async #keepModel({ instance, request: { threadId, model = instance.model } }: AdmittedTurn): Promise<void> {
+    const assistant = await this.#parts.getAgent().engine.open();
+    await assistant.keepThreadModel(threadId, nameOutsideModel(instance.id, model));
   }
 
   #openRun(

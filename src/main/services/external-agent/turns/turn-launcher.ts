@@ -3,7 +3,6 @@ import type { ExecutionContext } from "../../../database/context/execution-conte
 import { findLastSourceNumber } from "../../agent/engine/chat/earlier-sources.ts";
 import { serializeContext } from "../../agent/jobs/serialize-context.ts";
 import { settleWithin } from "../../agent/memory/history/settle-within.ts";
-import { nameOutsideModel } from "../../agent/runs/name-outside-model.ts";
 import { resolveAgentForChatRun } from "../../agent/runs/resolve-agent-for-chat-run.ts";
 import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import { ExternalRuntimeApprovalBridge } from "../launch/external-runtime-approval-bridge.ts";
@@ -61,8 +60,6 @@ export class TurnLauncher {
 
   /** Throws where that fails, and as soon as the run has ended. */
   async prepareAndRunTurn({ instance, request, consentId }: AdmittedTurn, run: TurnRun): Promise<void> {
-    await this.#keepModel(request, instance);
-    run.signal.throwIfAborted();
     await this.#requireReady(instance);
     run.signal.throwIfAborted();
     const hasTool = await this.#facade.findTools(chooseAgent(request).id);
@@ -133,15 +130,6 @@ export class TurnLauncher {
       publish(type, data, executionId),
     );
     return { ...request, ...history };
-  }
-
-  /** Whoever chose the program for this message has chosen it for the conversation. */
-  async #keepModel(
-    { threadId, model }: ExternalTurnRequest,
-    { id, model: ownModel }: ProviderInstance,
-  ): Promise<void> {
-    const assistant = await this.#parts.getAgent().engine.open();
-    await assistant.keepThreadModel(threadId, nameOutsideModel(id, model ?? ownModel));
   }
 
   /** What was asked is there from now on, also when the application ends before the answer. */
