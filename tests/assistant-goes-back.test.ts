@@ -50,6 +50,7 @@ it("The assistant brings back what was deleted once the person has read what tha
   await ada.type("Bring back the notes that I deleted");
   await ada.press("Enter");
   await ada.read("Its schedule is paused.");
+  await ada.read("This can be undone.");
   await wait(SETTLED_MS);
   await ada.click("button", "Allow");
   await ada.read("Done.");

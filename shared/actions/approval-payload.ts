@@ -18,13 +18,15 @@ export interface ApprovalText {
   readonly affects?: string;
   readonly impact?: string;
   readonly inputSummary?: readonly ApprovalFact[];
+  /** People can take it back themselves. Otherwise it is as final as the action. */
+  readonly reversibility?: "reversible";
 }
 
 /** What an action says that is marked `replacesText`. */
 export type ReplacingApprovalText = ApprovalText & Required<Pick<ApprovalText, "goes">>;
 
 /** The whole card. Who asks and how dangerous it is never comes from the action's own text. */
-export interface ApprovalPayload extends Omit<ApprovalText, "goes"> {
+export interface ApprovalPayload extends Omit<ApprovalText, "goes" | "reversibility"> {
   readonly goes?: ApprovalFact;
   readonly actor?: { readonly id: string; readonly type: string };
   readonly actionDomain?: string;

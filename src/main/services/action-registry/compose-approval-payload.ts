@@ -46,7 +46,7 @@ export async function composeApprovalPayload(
     sideEffectClass,
     ...(hasCompensation && compensation && { compensationActionId: compensation }),
     riskLevel: RISK_LEVELS[sideEffectClass],
-    reversibility: reversibilityOf(sideEffectClass, hasCompensation),
+    reversibility: text.reversibility ?? reversibilityOf(sideEffectClass, hasCompensation),
   };
 }
 

@@ -226,6 +226,7 @@ it("Whoever lets an agent take a source back reads what comes of it, and only th
       { label: "Goes", value: "1,200 entries" },
     ],
     impact: "Most of what this source holds goes. Its schedule is paused.",
+    reversibility: "reversible",
   });
   const consented = (acknowledgeMassDeletion: boolean) =>
     expect.objectContaining({ confirm: { acknowledgeMassDeletion }, tasksToPause: ["hourly"] });

@@ -344,7 +344,6 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       name: "Rewind Datastore",
       description: "Bring a datastore back to the state that it had after an earlier event",
       forPeople: { name: "Take a source back to an earlier state", deed: "Taken back to an earlier state" },
-      compensation: "datastore.rewind",
       // What a model sends is no consent.
       inputSchema: RewindRequestSchema.omit({ confirm: true }),
       outputSchema: RewindAnswerSchema,

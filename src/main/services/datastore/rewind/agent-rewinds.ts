@@ -33,7 +33,7 @@ export class AgentRewinds {
   readonly describeRewind = async (
     request: PreviewRewindRequest,
     abortSignal?: AbortSignal,
-  ): Promise<Pick<ApprovalText, "inputSummary" | "impact">> => {
+  ): Promise<Partial<ApprovalText>> => {
     const { vaultId, datastoreGuid, targetSequence } = request;
     const preview = await this.#preview(request, abortSignal);
     if (!preview.hasChanges)
@@ -61,6 +61,7 @@ export class AgentRewinds {
         ...counts,
       ],
       impact: effects.filter(Boolean).join(" "),
+      ...(preview.isPresentKept && { reversibility: "reversible" }),
     };
   };
 
