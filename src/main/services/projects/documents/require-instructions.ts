@@ -9,11 +9,13 @@ export function requireInstructions(
   after: readonly DocumentBlock[] = [],
 ): void {
   const kept = new Map(after.map((block) => [block.sourceUid, textOf(block)]));
-  for (const block of before) {
-    const { sourceUid, metadata } = block;
-    if (!isInstruction(metadata) || kept.get(sourceUid) === textOf(block)) continue;
-    throw new ImpossibleCallError(
-      `The paragraph ${sourceUid} is an instruction, which only the user can change. Leave it there as it is.`,
-    );
-  }
+  const changed = before
+    .filter((block) => isInstruction(block.metadata) && kept.get(block.sourceUid) !== textOf(block))
+    .map(({ sourceUid }) => sourceUid);
+  if (changed.length === 0) return;
+  throw new ImpossibleCallError(
+    changed.length === 1
+      ? `The paragraph ${changed[0]} is an instruction, which only the user can change. Leave it there as it is.`
+      : `The paragraphs ${changed.join(", ")} are instructions, which only the user can change. Leave them there as they are.`,
+  );
 }
