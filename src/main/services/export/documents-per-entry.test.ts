@@ -139,6 +139,24 @@ it("leads from one web page to others whose notes lay in folders", async () => {
   expect(text).toContain('<a href="./Plan A.html">Costs</a> <a href="../Home.html">Home</a>');
 });
 
+it("has a web page load nothing from elsewhere, and lead only to what a browser opens", async () => {
+  const { add, run } = await openVault("markdown");
+  add(1, { content: "Home", ...entry("Document") });
+  const texts = [
+    "![Map](https://evil.example/c.png?q=secret) ![Share](file://evil.example/s/x.png)",
+    "![Dot](data:image/png;base64,AA==) ![Plain](//evil.example/c.png)",
+    "[![Logo](https://shop.example/logo.png)](https://shop.example) [Find](search-ms:query=x)",
+  ];
+  for (const [index, content] of texts.entries()) add(index + 2, { container: 1, sequence: index, content });
+  const { read } = await run("html");
+  const items = read("Home.html").match(/(?<=<li>).*(?=<\/li>)/g);
+  expect(items).toEqual([
+    '<a href="https://evil.example/c.png?q=secret">Map</a> Share',
+    '<img src="data:image/png;base64,AA==" alt="Dot"> Plain',
+    '<a href="https://shop.example">Logo</a> Find',
+  ]);
+});
+
 it.each([
   ["html", ["Home.html", "places/deep/Kyoto.html"]],
   ["markdown", ["Home.md", "places/deep/Kyoto.md"]],

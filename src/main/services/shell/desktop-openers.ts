@@ -1,5 +1,6 @@
 import { access } from "node:fs/promises";
 import { basename } from "node:path";
+import { canOpenAddress } from "../../../../shared/can-open-address.ts";
 import { describeMissingPath } from "../../../../shared/missing-path.ts";
 import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { openWithOsCommand } from "./open-with-os-command.ts";
@@ -15,9 +16,6 @@ const OPEN_METHODS: readonly OpenMethod[] = [
   },
   { name: "os-command", execute: openWithOsCommand },
 ];
-
-// Others could start programs or read files with what an agent or an imported record says.
-const BROWSER_PROTOCOLS = ["http:", "https:", "mailto:"];
 
 export async function openFileWithDefaultApp(path: string): Promise<ShellOpenResult> {
   return openExisting(path);
@@ -42,7 +40,7 @@ export async function revealInFileManager(path: string): Promise<void> {
 export async function openUrlInBrowser(url: string): Promise<void> {
   const protocol = URL.parse(url)?.protocol;
   if (!protocol) throw new Error("This is no valid address");
-  if (!BROWSER_PROTOCOLS.includes(protocol)) throw new Error(`Addresses with "${protocol}" are not opened`);
+  if (!canOpenAddress(url)) throw new Error(`Addresses with "${protocol}" are not opened`);
   await getPlatformShell().openers.openExternal(url);
 }
 

@@ -2,8 +2,9 @@ import { AnnotationMode, GlobalWorkerOptions, getDocument, type PDFDocumentLoadi
 import rendererAddress from "pdfjs-dist/build/pdf.renderer.min.mjs?url";
 import workerAddress from "pdfjs-dist/build/pdf.worker.min.mjs?url";
 import { EventBus, PDFFindController, PDFLinkService, PDFViewer } from "pdfjs-dist/web/pdf_viewer.mjs";
+import { canOpenAddress } from "../../../../shared/can-open-address.ts";
 import { Store } from "../bridge/store.ts";
-import { canOpenAddress, openAddress } from "../content/links/open-address.ts";
+import { openAddress } from "../content/links/open-address.ts";
 import { PdfData, repairIcons } from "./pdf-data.ts";
 
 GlobalWorkerOptions.workerSrc = workerAddress;

@@ -6,6 +6,7 @@ import { getEnvironmentData, setEnvironmentData } from "node:worker_threads";
 const KEY = "kestrune-marked-tags";
 setEnvironmentData(KEY, getEnvironmentData(KEY) ?? randomUUID());
 const ID = String(getEnvironmentData(KEY));
+const LINK = /^<\/?a\b/;
 const TAG = new RegExp(`\uFDD0${ID}(.*?)${ID}\uFDD0`, "s");
 
 /** Tells a page that this is no text. Whatever is in the tag has to be escaped. */
@@ -15,6 +16,14 @@ export function markTag(tag: string): string {
 
 export function withoutTags(text: string): string {
   return text.split(TAG).filter(isText).join("");
+}
+
+/** With all tags but those of links, which can't lie in each other. */
+export function withoutLinks(text: string): string {
+  return text
+    .split(TAG)
+    .map((part, index) => (isText(part, index) ? part : LINK.test(part) ? "" : markTag(part)))
+    .join("");
 }
 
 /** Escapes a text, but not its marked tags. */

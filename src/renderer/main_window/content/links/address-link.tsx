@@ -1,7 +1,7 @@
 import { type MouseEvent, type ReactNode, use } from "react";
+import { canOpenAddress } from "../../../../../shared/can-open-address.ts";
 import { findClicked, keepFromButtons } from "./find-clicked.ts";
 import { InLinkContext } from "./in-link-context.ts";
-import { canOpenAddress } from "./open-address.ts";
 import { OpenAddressContext } from "./open-address-context.ts";
 
 interface AddressLinkProps {

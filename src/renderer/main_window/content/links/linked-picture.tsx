@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
+import { canOpenAddress } from "../../../../../shared/can-open-address.ts";
 import { type ContentNode, textOf, withoutOverrides } from "../content-tree.ts";
 import { ContentLink } from "./content-link.tsx";
 import { readInternalAddress } from "./internal-address.ts";
-import { canOpenAddress } from "./open-address.ts";
 
 const FILE_TYPES: ReadonlySet<string> = new Set(["media", "image"]);
 

@@ -3,11 +3,6 @@ import { ask } from "../../bridge/ask.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainProblem } from "../../problems/explain-problem.ts";
 
-const PROTOCOLS = ["http:", "https:", "mailto:"];
-
-/** Whether the browser or the mail program may get it. */
-export const canOpenAddress = (url: string): boolean => PROTOCOLS.includes(URL.parse(url)?.protocol ?? "");
-
 /** Shows a web page in the user's browser, or begins a letter. */
 export function openAddress(url: string): void {
   ask(ShellIpcChannel.OPEN_URL, { url }).catch((error: unknown) =>

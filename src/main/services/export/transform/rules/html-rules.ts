@@ -1,5 +1,6 @@
-import { escapeAttribute, escapeHref } from "../escape-xml.ts";
-import { markTag, withoutTags } from "../marked-tags.ts";
+import { canOpenAddress } from "../../../../../../shared/can-open-address.ts";
+import { escapeAttribute } from "../escape-xml.ts";
+import { markTag, withoutLinks, withoutTags } from "../marked-tags.ts";
 import { createAttributeRule, createContextRule, createWrapRule } from "../rule-families.ts";
 import type { TransformContext } from "../transform-context.ts";
 import type { AnnotationAttributes, TransformRule } from "../transform-rule.ts";
@@ -59,7 +60,7 @@ export const HTML_RULES: readonly TransformRule[] = [
       const target = context.findTarget(linkIn(attributes, withoutTags(text)));
       if (!target || target.kind === "block") return { output: text };
       if (target.kind === "address") return { output: writeLink(text || target.address, target.address) };
-      return { output: markTag(`<a href="${writeTarget(target, "html")}">`) + text + markTag("</a>") };
+      return { output: toLink(text, writeTarget(target, "html")) };
     },
   }),
   wrap("blockquote", "blockquote"),
@@ -110,10 +111,17 @@ export const HTML_RULES: readonly TransformRule[] = [
   createEntityReferenceRule("html", writeLink),
 ];
 
-function writeLink(text: string, target: string): string {
-  return `${markTag(`<a href="${escapeHref(target)}">`)}${text}${markTag("</a>")}`;
+/** Some addresses could start programs, or hand a login to the computer that they name. */
+function writeLink(text: string, address: string): string {
+  return canOpenAddress(address) ? toLink(text, escapeAttribute(address)) : text;
 }
 
+/** A picture in the text may have become a link, too. */
+function toLink(text: string, target: string): string {
+  return markTag(`<a href="${target}">`) + withoutLinks(text) + markTag("</a>");
+}
+
+/** Whoever opens the page asks no other computer for anything: what lies elsewhere is only linked. */
 function writeMedia(
   text: string,
   attributes: AnnotationAttributes,
@@ -124,7 +132,9 @@ function writeMedia(
   const alt = attributes.alt ?? attributes.filename;
   const name = typeof alt === "string" ? alt : withoutTags(text) || "media";
   if (link === "") return `[${name}]`;
-  const source = target?.kind === "file" ? writeTarget(target, "html") : escapeAttribute(link);
+  const isFile = target?.kind === "file";
+  if (!isFile && !/^data:/i.test(link)) return writeLink(name, link);
+  const source = isFile ? writeTarget(target, "html") : escapeAttribute(link);
   const label = escapeAttribute(name);
   const kind = mediaKindIn(attributes);
   if (kind === "image") return markTag(`<img src="${source}" alt="${label}">`);
@@ -132,5 +142,5 @@ function writeMedia(
     return markTag(`<${kind} src="${source}" controls>${label}</${kind}>`);
   }
   // Any other file would be shown as a broken picture.
-  return markTag(`<a href="${target?.kind === "file" ? source : escapeHref(link)}">${label}</a>`);
+  return isFile ? toLink(name, source) : name;
 }

@@ -1,4 +1,5 @@
-import { canOpenAddress, openAddress } from "../../../content/links/open-address.ts";
+import { canOpenAddress } from "../../../../../../shared/can-open-address.ts";
+import { openAddress } from "../../../content/links/open-address.ts";
 
 /** Opens the link around a piece of text. False where there is none. */
 export function openLink(piece: Element | null | undefined): boolean {
