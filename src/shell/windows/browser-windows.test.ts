@@ -356,6 +356,22 @@ it("The key that quits a Mac's application is told, and doesn't end the browser"
   expect(await told.promise).toEqual({ window });
 });
 
+it.each([
+  ["Chrome/130.0.0.0 Safari/537.36", true],
+  ["Chrome/130.0.0.0 Safari/537.36 Edg/130.0.0.0", false],
+])("No service checks or completes what is typed in %s", async (userAgent, isSpellingChecked) => {
+  const window = await windows.create({ width: 600, height: 400, page: APPLICATION });
+  await (await attach(window)).send("Emulation.setUserAgentOverride", { userAgent });
+  for (const address of [addressOf("pages/index.html"), "data:text/html,<!doctype html><title>question"]) {
+    await window.page.load(address);
+    const fields = await window.page.run(`
+      document.body.innerHTML = "<textarea></textarea><div contenteditable='plaintext-only'></div>";
+      [...document.body.children].map(({ spellcheck, writingSuggestions }) => [spellcheck, writingSuggestions])`);
+    const expected = [isSpellingChecked, "false"];
+    expect(fields).toEqual([expected, expected]);
+  }
+});
+
 it("Dropped files and folders have paths, and what a script has made has none", async () => {
   const { page } = await open(addressOf("pages/index.html"));
   await page.run(`var dropped = new Promise((resolve) => {

@@ -34,6 +34,15 @@ function guardDocument(binding: string): void {
   ]);
   const BROWSER_KEYS_WITH_CONTROL_AND_SHIFT = new Set([..."abcdegijkmnopqrstw", "delete", "tab"]);
 
+  // What is typed would be sent to services that check or complete it. Only Edge has its spelling checked elsewhere.
+  function keepTypingHere(): void {
+    const root = document.documentElement;
+    root?.setAttribute("writingsuggestions", "false");
+    if (/\bEdg\//.test(navigator.userAgent)) root?.setAttribute("spellcheck", "false");
+  }
+  new MutationObserver(keepTypingHere).observe(document, { childList: true });
+  keepTypingHere();
+
   /** Letters of other scripts mean to the browser the Latin one in their place. */
   function keyOf({ key, code }: KeyboardEvent): string {
     const isOfOtherScript = /^\p{L}$/u.test(key) && !/\p{Script=Latin}/u.test(key);

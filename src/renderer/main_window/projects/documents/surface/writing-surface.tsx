@@ -42,7 +42,6 @@ export function WritingSurface({ session, label, isNew }: WritingSurfaceProps) {
       tabIndex={0}
       contentEditable="plaintext-only"
       suppressContentEditableWarning
-      spellCheck
       className="writing"
       data-empty={isEmpty || undefined}
     >
