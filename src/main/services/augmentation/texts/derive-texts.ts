@@ -12,7 +12,14 @@ import {
   COVERS_BEGINNING,
 } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
-import { CANCELLED, refuse, type TextEngine, type TextOutcome } from "./engines/text-engine.ts";
+import {
+  CANCELLED,
+  type EngineRefusal,
+  type PaidWork,
+  refuse,
+  type TextEngine,
+  type TextOutcome,
+} from "./engines/text-engine.ts";
 import type { TextEngines } from "./engines/text-engines.ts";
 import { translateInPieces } from "./engines/translate-in-pieces.ts";
 import {
@@ -79,21 +86,36 @@ async function* writeTexts(
   const total = blocks.length;
   const keeper = run.persists && new TextKeeper({ ...run, receipt }, services);
   reportProgress({ completed: 0, total });
-  for (const [index, block] of blocks.entries()) {
-    const refusal = signal.aborted
-      ? toReturnedResult(block.id, refuse(CANCELLED))
-      : await findRefusal(run, block, services);
-    if (refusal) yield refusal;
-    else {
-      const findObjection = async () => (await findRefusal(run, block, services))?.reason;
-      const outcome = await writeText(run.descriptor, block, engine, { signal, findObjection });
-      const result =
-        outcome.ok && keeper ? await keeper.keep(block, outcome) : toReturnedResult(block.id, outcome);
-      const coversBeginning = outcome.ok && (block.isTrimmed || outcome.coversBeginning);
-      yield coversBeginning && !result.reason ? { ...result, note: COVERS_BEGINNING } : result;
+  const payment = await payForTranslations(run.descriptor, blocks, engine);
+  try {
+    for (const [index, block] of blocks.entries()) {
+      const refusal = signal.aborted
+        ? toReturnedResult(block.id, refuse(CANCELLED))
+        : await findRefusal(run, block, services);
+      if (refusal) yield refusal;
+      else {
+        const findObjection = async () => (await findRefusal(run, block, services))?.reason;
+        const outcome = await writeText(run.descriptor, block, engine, { signal, findObjection, payment });
+        const result =
+          outcome.ok && keeper ? await keeper.keep(block, outcome) : toReturnedResult(block.id, outcome);
+        const coversBeginning = outcome.ok && (block.isTrimmed || outcome.coversBeginning);
+        yield coversBeginning && !result.reason ? { ...result, note: COVERS_BEGINNING } : result;
+      }
+      reportProgress({ completed: index + 1, total });
     }
-    reportProgress({ completed: index + 1, total });
+  } finally {
+    if (payment && "release" in payment) payment.release();
   }
+}
+
+/** People agree to one price for all that they have chosen. */
+async function payForTranslations(
+  { task }: AugmentationDescriptor,
+  blocks: readonly SelectedBlock[],
+  engine: TextEngine,
+): Promise<Writing["payment"]> {
+  if (task !== "translate") return undefined;
+  return engine.payFor?.(blocks.flatMap(({ content, isTrimmed }) => (isTrimmed ? [] : content)));
 }
 
 /** The texts before it may have taken hours: its source can be closed or deleted by now. */
@@ -139,13 +161,15 @@ interface Writing {
   readonly signal: AbortSignal;
   /** What speaks against reading on in the same text. */
   readonly findObjection: () => Promise<string | undefined>;
+  /** Missing where nothing is paid before. */
+  readonly payment: PaidWork | EngineRefusal | undefined;
 }
 
 async function writeText(
   { actionId, task }: AugmentationDescriptor,
   { id, content: text, isTrimmed, resourceUri }: SelectedBlock,
   engine: TextEngine,
-  { signal, findObjection }: Writing,
+  { signal, findObjection, payment }: Writing,
 ): Promise<TextOutcome> {
   if (!task) {
     const missing = `Block ${id} requires a resource for action ${actionId} but resourceUri or resourcePath is missing`;
@@ -154,8 +178,9 @@ async function writeText(
   if (task === "translate" && isTrimmed) return refuse(PARTIAL_TRANSLATION);
   const request = { task, text, signal };
   if (task === "summarize") return engine.write(request);
-  const translate = (paid: TextEngine) => translateInPieces(request, paid, findObjection);
-  return engine.payWhole ? engine.payWhole(text, translate) : translate(engine);
+  if (payment && "reason" in payment) return payment;
+  const translate = (writer: TextEngine) => translateInPieces(request, writer, findObjection);
+  return payment ? payment.write(translate) : translate(engine);
 }
 
 function toReturnedResult(sourceBlockId: number, outcome: TextOutcome): AugmentedBlockResult {

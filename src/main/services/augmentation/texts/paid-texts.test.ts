@@ -24,7 +24,7 @@ async function openPaidTexts(limits: object) {
   };
 }
 
-it("sends nothing of a letter whose translation costs more than the day allows", async () => {
+it("sends nothing where all that was chosen costs more than the day allows", async () => {
   const { addDatastore, addBlock, translate, texts, services, spend } = await openPaidTexts({
     dailyMaxUsd: 0.1,
   });
@@ -32,12 +32,13 @@ it("sends nothing of a letter whose translation costs more than the day allows",
   const letter = addBlock(datastore, LETTER);
   const { writer } = await texts.plan({ actionId: "augment.translate", entries: [letter] });
   expect(writer).toMatchObject({ costUsd: expect.closeTo(0.19, 1) });
-  expect(await translate(letter)).toMatchObject({
+  const note = addBlock(datastore, "Kurz");
+  expect(await translate(note, letter)).toMatchObject({
     state: "failed",
     reason: "Nothing was sent, since all answers of one day may cost no more than $0.10.",
   });
   expect(services.requests).toEqual([]);
-  expect(await translate(letter, addBlock(datastore, "Kurz"))).toMatchObject({ state: "completed", kept: 1 });
+  expect(await translate(note)).toMatchObject({ state: "completed", kept: 1 });
   expect(services.requests).toHaveLength(1);
   expect(spend.reserve(0.09, 0.1)).toBeDefined();
 });

@@ -14,6 +14,7 @@ import {
   CANCELLED,
   EMPTY_INPUT,
   type EngineRefusal,
+  type PaidWork,
   refuse,
   type TextEngine,
   type TextOutcome,
@@ -81,26 +82,29 @@ export class RemoteTextEngine implements TextEngine {
     return this.#write(request, this.#parts.expenses);
   }
 
-  async payWhole(text: string, write: (engine: TextEngine) => Promise<TextOutcome>): Promise<TextOutcome> {
+  async payFor(texts: readonly string[]): Promise<PaidWork | EngineRefusal> {
     const model = await this.#findModel();
     if ("reason" in model) return model;
     const { expenses, engine } = this.#parts;
     const budget = expenses.getRunBudget(model.info);
-    const priceUsd = estimateRunCost({ task: "translate" }, engine, estimateTokens(text));
-    const money = expenses.setAside(priceUsd, budget);
+    const tokens = texts.reduce((sum, text) => sum + estimateTokens(text), 0);
+    const money = expenses.setAside(estimateRunCost({ task: "translate" }, engine, tokens), budget);
     if (!money) return refuse(`${NOTHING_SENT}${nameLimit("daily_max_cost_reached", budget)}.`);
+    return { write: (write) => this.#writePaid(write, money), release: money.release };
+  }
+
+  async #writePaid(
+    write: (engine: TextEngine) => Promise<TextOutcome>,
+    money: TextPayer["expenses"],
+  ): Promise<TextOutcome> {
     let isPartWritten = false;
     const writePiece = async (request: TextRequest) => {
       const outcome = await this.#write(request, money);
       isPartWritten ||= outcome.ok;
       return outcome;
     };
-    try {
-      const outcome = await write({ write: writePiece });
-      return outcome.ok || !isPartWritten ? outcome : refuse(explainLoss(outcome));
-    } finally {
-      money.release();
-    }
+    const outcome = await write({ write: writePiece });
+    return outcome.ok || !isPartWritten ? outcome : refuse(explainLoss(outcome));
   }
 
   async #findModel(): Promise<TextModel | EngineRefusal> {

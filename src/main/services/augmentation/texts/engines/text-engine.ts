@@ -30,8 +30,16 @@ export type TextOutcome = EngineText | EngineRefusal;
 /** Writes a text about another one. It never throws: what goes wrong is told to whoever has chosen the block. */
 export interface TextEngine {
   write(request: TextRequest): Promise<TextOutcome>;
-  /** Where texts cost money: lets `write` have a text written piece by piece, once there is enough for all of it. */
-  payWhole?(text: string, write: (engine: TextEngine) => Promise<TextOutcome>): Promise<TextOutcome>;
+  /** Where texts cost money: sets aside what all of them cost together, or refuses them all. */
+  payFor?(texts: readonly string[]): Promise<PaidWork | EngineRefusal>;
+}
+
+/** Texts that are paid, whatever else is spent meanwhile. */
+export interface PaidWork {
+  /** Lets `write` have one of them written piece by piece. */
+  write(write: (engine: TextEngine) => Promise<TextOutcome>): Promise<TextOutcome>;
+  /** Gives back what is left. */
+  release(): void;
 }
 
 export const refuse = (reason: string): EngineRefusal => ({ ok: false, reason });
