@@ -216,7 +216,8 @@ describe("what reaches the agent", () => {
     await until(() => expect(texts()).toHaveLength(4));
     replyToLast("And this?");
     await until(() => expect(prompts).toEqual(["When was that?", "Why?", "And this?"]));
-    expect(attached).toEqual([[], ["In reply to:\nYou said: When was that?"], []]);
+    const withheld = ["In reply to:\n(A message of this bot that the assistant doesn’t get to read)"];
+    expect(attached).toEqual([withheld, ["In reply to:\nYou said: When was that?"], withheld]);
 
     const forward_origin = { type: "user", date: 1, sender_user: BotApiServer.BOT };
     server.write(OWNER, { text: "Closed", forward_origin });
@@ -224,7 +225,7 @@ describe("what reaches the agent", () => {
     const reply_to_message = { message_id: 99, date: 1, from: { id: OWNER }, text: "Closed", forward_origin };
     server.write(OWNER, { text: "But this?", reply_to_message });
     await until(() => expect(prompts.at(-1)).toBe("But this?"));
-    expect(attached.at(-1)).toEqual([]);
+    expect(attached.at(-1)).toEqual(withheld);
   });
 
   test("nothing that it can't read, which the owner is told", async () => {

@@ -12,6 +12,8 @@ type Written = Pick<TextEvent, "text" | "forwardedFrom" | "replyTo">;
 export type RepliedTo = NonNullable<Written["replyTo"]>;
 
 const NO_COMMENT = "(Forwarded without a comment)";
+/** Without that, the assistant would answer as if the question were about what was said last. */
+const WITHHELD = "(A message of this bot that the assistant doesn’t get to read)";
 
 /** Whatever the owner doesn't write right now is attached, so that no model takes it for their word. */
 export function toQuestion(
@@ -21,8 +23,8 @@ export function toQuestion(
   if (forwardedFrom !== undefined) {
     return { text: "", attached: [`Forwarded from ${forwardedFrom}:\n${text}`] };
   }
-  if (!replyTo?.text || !mayGoAlong(replyTo)) return { text, attached: [] };
-  return { text, attached: [`In reply to:\n${replyTo.text}`] };
+  if (!replyTo?.text) return { text, attached: [] };
+  return { text, attached: [`In reply to:\n${mayGoAlong(replyTo) ? replyTo.text : WITHHELD}`] };
 }
 
 export function joinQuestions(questions: readonly Question[]): Question {
