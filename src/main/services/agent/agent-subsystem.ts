@@ -65,6 +65,9 @@ export interface AgentParts {
  * (`engine/jobs/floor.ts`). The `ChatRunner` prepares what the model reads, the `StepEngine` calls the model and its tools
  * until there is an answer, and the `TurnKeeper` keeps the turn. Every change is noted in its job before it is made, so
  * that no second attempt makes it again.
+ *
+ * A conversation keeps the model that answers first (`engine/chat/prepare-model-of-conversation.ts`). On every road, that one
+ * goes on until a person chooses another.
  */
 export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig> implements AgentService {
   /** Runs the conversations. */
