@@ -133,7 +133,7 @@ function writeMedia(
   const name = typeof alt === "string" ? alt : withoutTags(text) || "media";
   if (link === "") return `[${name}]`;
   const isFile = target?.kind === "file";
-  if (!isFile && !/^data:/i.test(link)) return writeLink(name, link);
+  if (!isFile && !/^data:/i.test(link)) return writeLink(name || "media", link);
   const source = isFile ? writeTarget(target, "html") : escapeAttribute(link);
   const label = escapeAttribute(name);
   const kind = mediaKindIn(attributes);
