@@ -103,3 +103,19 @@ it("A conversation goes on with the model that a person has chosen for it last",
   await vi.waitFor(() => expect(agents.findAnswer(threadId, executionId)).rejects.toThrow(text), PATIENCE);
   expect(takeAsked()).toEqual([]);
 });
+
+it("Nobody gets a question in place of the model on this computer for which it was begun", async () => {
+  const { addKey, agents, ask, takeAsked } = await startWithServer();
+  await addKey();
+  takeAsked();
+  const question = { prompt: "Where is my diary?", providerId: "local-server", modelId: "of-stopped-server" };
+  let sent = (await ask(AgentIpcChannel.STREAM_CHAT, question)) as StreamChatResult;
+  const isMissed = () =>
+    expect(agents.findAnswer(sent.threadId, sent.executionId)).rejects.toThrow(
+      "of-stopped-server can’t be reached",
+    );
+  await vi.waitFor(isMissed, PATIENCE);
+  sent = await agents.streamChat({ prompt: "Once more", threadId: sent.threadId });
+  await vi.waitFor(isMissed, PATIENCE);
+  expect(takeAsked()).toEqual([]);
+});

@@ -45,7 +45,10 @@ export class ChatEntry {
     const request = await this.#scope.resolveProjectScope(inVault);
     const scoped = await this.#chooseModel(request);
     if (scoped.threadId) return this.#submit(scoped, scoped.threadId);
+    // Also where it can't be reached now: once it can, no other one gets the question.
+    const model = nameModel(scoped);
     const thread = await engine.createThread({
+      ...(model && { metadata: { _model: model } }),
       agentId: scoped.agentId,
       vaultId: scoped.vaultId ?? "",
       title: titleFromPrompt(scoped.prompt),
