@@ -1,6 +1,7 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
 import { answerIdOf, questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { filledTextOf } from "../../../../../../shared/values.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
 import type { AgentStep } from "../../memory/journal/agent-step.ts";
@@ -103,8 +104,7 @@ export class ExternalTurnKeeper {
     hasAssistantText: boolean,
   ): Promise<void> {
     const { executionId, threadId, externalRuntimeInstanceId, model } = input;
-    const metadata = {
-      _model: nameOutsideModel(externalRuntimeInstanceId, model),
+    const news = {
       executionTargetType: "external_runtime",
       externalRuntimeProvider: input.providerKind,
       externalRuntimeInstanceId,
@@ -115,11 +115,16 @@ export class ExternalTurnKeeper {
       lastExternalStatus: input.status,
     };
     const { threadManager, messageStore } = this.#parts.stores;
+    let _model = nameOutsideModel(externalRuntimeInstanceId, model);
     const title = await attemptStage(
       executionId,
       "External runtime thread metadata update failed",
       async () => {
-        await threadManager.updateMetadata(threadId, metadata);
+        await threadManager.updateMetadata(threadId, (stored) => {
+          // It was kept before the answer began, and somebody may have chosen another one since.
+          _model = filledTextOf(stored._model) ?? _model;
+          return { ...news, _model };
+        });
         const isFirstTurn = (await messageStore.getMessageCount(threadId)) <= (hasAssistantText ? 2 : 1);
         const isNamed = (await threadManager.get(threadId))?.metadata.isNamed;
         const name = isFirstTurn && !isNamed ? titleFromPrompt(input.userPrompt) : undefined;
@@ -127,8 +132,9 @@ export class ExternalTurnKeeper {
         return name;
       },
     );
-    const news = { threadId, ...(title && { title }), metadata, model: metadata._model };
-    this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, news);
+    const metadata = { ...news, _model };
+    const change = { threadId, ...(title && { title }), metadata, model: _model };
+    this.#parts.publisher.publish(AgentEventType.THREAD_UPDATED, change);
   }
 
   /** An answer may cite what an earlier one has found. */

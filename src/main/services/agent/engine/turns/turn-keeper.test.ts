@@ -368,6 +368,11 @@ describe("a turn of a program outside", () => {
       ["agent:stream-complete", { finalText: "Done [S1]", durationMs: 700 }, "system-default"],
       ["agent:thread-updated", { threadId, title: "Tidy up", model: "external:mine:large" }],
     ]);
+
+    const chosenMeanwhile = { _model: "local-server/qwen3-8b" };
+    await stores.threadManager.updateMetadata(threadId, chosenMeanwhile);
+    await keeper.persistExternalRuntimeTurn(turn({ executionId: "job-2", model: "large" }));
+    expect((await stores.threadManager.get(threadId))!.metadata).toMatchObject(chosenMeanwhile);
   });
 
   it("doesn't come back to a conversation that was cleared meanwhile", async () => {
