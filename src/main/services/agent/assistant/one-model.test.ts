@@ -3,7 +3,9 @@ import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts"
 import type { AgentThreadSummary, HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
+import { BUILT_IN_MODEL_ID } from "../../../../../shared/models/static-models.ts";
 import { bindServices } from "../../testing/bind-services.ts";
+import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import { ModelServices } from "../testing/model-services.ts";
 
 const PATIENCE = { timeout: 30_000 };
@@ -24,16 +26,16 @@ async function startWithServer() {
   // The addresses of providers are read once.
   const { startAgents } = await import("../testing/start-agents.ts");
   const started = await startAgents();
+  let hasKey = false;
+  const hasSecret = (scope: string) => hasKey && scope === "api-token:openai";
+  bindServices({ SecretStore: { hasSecret, retrieveSecret: (scope) => (hasSecret(scope) ? "sk-1" : null) } });
   const { agents, ask, eventBus } = started;
   const answered = new Set<string>();
   eventBus.subscribe(AgentEventType.STREAM_COMPLETE, ({ data }) => {
     answered.add((data as { executionId: string }).executionId);
   });
   const addKey = async () => {
-    const hasSecret = (scope: string) => scope === "api-token:openai";
-    bindServices({
-      SecretStore: { hasSecret, retrieveSecret: (scope) => (hasSecret(scope) ? "sk-1" : null) },
-    });
+    hasKey = true;
     await agents.refreshProviders("test");
   };
   const say = async (request: Partial<StreamChatRequest>) => {
@@ -75,6 +77,20 @@ it("Where only a model on this computer has answered, a key that is added later 
   const workflow = { workflowId: "smart-sql-query-workflow-v2", input: { userQuery: "Where is my diary?" } };
   await actions.invoke("agent.executeWorkflow", workflow, user, { surface: "internal" });
   await vi.waitFor(() => expect(takeAsked()).toEqual(["local"]), PATIENCE);
+});
+
+it("A conversation that an earlier version has left without its model stays on this computer, too", async () => {
+  const { addKey, agents, ask, say, takeAsked } = await startWithServer();
+  const bot = await agents.getOrCreateConnectionAgent();
+  const threadId = await say({ ...bot });
+  await ask(AgentIpcChannel.UPDATE_THREAD, { threadId, model: null });
+  const changes = { model: BUILT_IN_MODEL_ID };
+  await ask(AgentIpcChannel.UPDATE_AGENT, { agentId: DEFAULT_AGENT_ID, changes });
+  await addKey();
+  takeAsked();
+  await say({ ...bot, threadId });
+  expect(takeAsked()).toEqual(["local"]);
+  expect(await agents.findThreadModel(threadId)).toBe("local-server/qwen3-8b");
 });
 
 it("A conversation goes on with the model that a person has chosen for it last", async () => {

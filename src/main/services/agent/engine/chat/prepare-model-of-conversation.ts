@@ -1,6 +1,6 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { filledTextOf } from "../../../../../../shared/values.ts";
-import { prepareRunModel } from "../../runs/prepare-run-model.ts";
+import { prepareRunModel, type WantedModel } from "../../runs/prepare-run-model.ts";
 import { nameRunModel, type ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import type { StartedChat } from "./started-chat.ts";
@@ -10,17 +10,30 @@ import type { StartedChat } from "./started-chat.ts";
  * it answers there on every road until a person chooses another.
  */
 export async function prepareModelOfConversation(
-  { registry, threads, publisher }: Pick<ChatRunnerParts, "registry" | "threads" | "publisher">,
+  parts: Pick<ChatRunnerParts, "registry" | "threads" | "publisher" | "stores">,
   { agent, input, signal }: Pick<StartedChat, "agent" | "input" | "signal">,
 ): Promise<ResolvedRunModel> {
+  const { registry, threads, publisher } = parts;
   const { threadId, providerId } = input;
   const kept = filledTextOf((await threads.getThreadMetadata(threadId))?._model);
   const modelId = input.modelId || kept;
-  const model = await prepareRunModel(registry, agent, { modelId, providerId }, signal);
+  const isChosen = Boolean(modelId || providerId);
+  const found = await prepareRunModel(registry, agent, { modelId, providerId }, signal);
+  const former = isChosen || found.modelInfo?.local ? undefined : await findFormerHere(parts, threadId);
+  const model = former ? await prepareRunModel(registry, agent, former, signal) : found;
   if (!kept) {
     // Somebody may have chosen one meanwhile.
     await threads.updateThreadMetadata(threadId, ({ _model = nameRunModel(model) }) => ({ _model }));
     publisher.publish(AgentEventType.THREAD_UPDATED, { threadId });
   }
   return model;
+}
+
+/** Earlier versions kept no model. Where one on this computer has answered last, no service takes its place. */
+async function findFormerHere(
+  { stores }: Pick<ChatRunnerParts, "stores">,
+  threadId: string,
+): Promise<WantedModel | undefined> {
+  const last = await stores.stepJournalStore.findLastModel(threadId);
+  return last?.provider.startsWith("local-") ? { modelId: last.model, providerId: last.provider } : undefined;
 }

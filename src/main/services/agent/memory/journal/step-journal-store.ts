@@ -7,6 +7,7 @@ import {
   type AgentStep,
   type AgentStepRow,
   type JournaledStep,
+  type StepModelRequest,
   type StepModelResponse,
   toAgentStep,
   toAgentStepRow,
@@ -14,6 +15,8 @@ import {
 
 export type NewAgentRun = Omit<AgentRun, "completedAt" | "totalUsage"> &
   Partial<Pick<AgentRun, "completedAt" | "totalUsage">>;
+
+type AnsweringModel = Pick<StepModelRequest, "model" | "provider">;
 
 export interface RunSummary {
   readonly totalSteps: number;
@@ -143,6 +146,14 @@ export class StepJournalStore {
     for (const { toolCalls, toolResults, ...step } of steps) {
       yield { ...step, toolCalls: JSON.parse(toolCalls ?? "[]"), toolResults: JSON.parse(toolResults) };
     }
+  }
+
+  /** Who has answered last in a thread. */
+  async findLastModel(threadId: string): Promise<AnsweringModel | undefined> {
+    const sql = `SELECT model_request ->> '$.model' AS model, model_request ->> '$.provider' AS provider
+      FROM agent_runs JOIN agent_steps USING (run_id) WHERE thread_id = ?
+      ORDER BY started_at DESC, step_number DESC LIMIT 1`;
+    return this.#connection.get<AnsweringModel>(sql, threadId);
   }
 
   async getStep(runId: string, stepNumber: number): Promise<AgentStep | null> {
