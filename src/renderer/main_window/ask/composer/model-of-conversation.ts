@@ -7,11 +7,11 @@ import { remembered } from "../../bridge/remembered.ts";
 import { findModel, findModelByKey, providerOf } from "../../models/model-id.ts";
 import { modelMenuOptions } from "../../models/model-menu-options.ts";
 
-/** Earlier versions kept the model on this computer that was asked last, where nobody had chosen one. */
-const askedHere = remembered<string | null>("ask-local-model", null).value;
-
 /** By its key: what was chosen last counts for the next conversation. */
-export const latestModelKey = remembered<string | null>("ask-model", askedHere);
+export const latestModelKey = remembered<string | null>("ask-model", null);
+
+/** Earlier versions kept the model on this computer that was asked last. It counts where nobody has chosen one. */
+const askedHere = remembered<string | null>("ask-local-model", null).value;
 
 interface Choice {
   /** What is chosen for the next message. */
@@ -45,7 +45,7 @@ export function findWantedModel({ modelKey, thread, agent, heir }: Choice): Want
   const ofAgent = agent?.kind === "default" ? undefined : agent?.model;
   if (!ofAgent && latestModelKey.value) return ofLast(latestModelKey.value);
   const id = ofAgent ?? heir?.model;
-  if (!id || id === BUILT_IN_MODEL_ID) return undefined;
+  if (!id || id === BUILT_IN_MODEL_ID) return askedHere ? ofLast(askedHere) : undefined;
   return { id, gone: `The model of ${agent?.name} can’t be reached now. ${START_OR_CHOOSE}` };
 }
 
