@@ -19,7 +19,7 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
   await settleIn(ada);
   writeFiles(join(folder, "Papers"), {
     "Letters/boat.txt": "The boat lies in the harbour.",
-    "Letters/rent.txt": "The harbour office wants its rent.",
+    "Letters/rent.txt": "The harbour office wants its rent by letter.",
     "Letters/diary.txt": "My PIN is 4711.",
     "Letters/old/aunt.txt": "Dear aunt",
     "jam.txt": "Jam is ready",
@@ -53,7 +53,7 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
   await choose("Pack for an AI program");
   await ada.click("button", "Pack");
   await ada.click("button", "Open");
-  await ada.read("The harbour office wants its rent.");
+  await ada.read("The harbour office wants its rent by letter.");
   expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|Dear aunt/);
 
   await choose("Ask about this");
@@ -68,4 +68,20 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
   await ada.click("treeitem", /^Letters/, "right");
   await ada.click("menuitem", "Add to a collection");
   await ada.read("Add 2 entries to a collection");
+  await ada.press("Escape");
+
+  // A table lists the folder itself, since its name was found, beside what was found in it.
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/browse?view=table&filter=letter";
+  });
+  await ada.read("Letters");
+  await (await ada.find("grid", "Entries")).focus();
+  await ada.press("Control+A");
+  await ada.read("2 selected");
+  await ada.press("Shift+F10");
+  await ada.click("menuitem", "Pack for an AI program");
+  await ada.click("button", "Pack");
+  await ada.click("button", "Open");
+  await ada.read("The harbour office wants its rent by letter.");
+  expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|Dear aunt/);
 });

@@ -41,6 +41,7 @@ import { blockColumn, type ColumnTable } from "./table-columns.ts";
 import { TableHead } from "./table-head.tsx";
 import { setSorts, type TableRoute } from "./table-route.ts";
 import { BlockTableRow } from "./table-row.tsx";
+import { withoutFoldersAround } from "./without-folders-around.ts";
 
 const ROW_HEIGHT = scaled(32);
 const HEAD_HEIGHT = scaled(34);
@@ -242,7 +243,12 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
   ];
   const names = useSelectedNames(selection, route, () => [...tree.loadedRoots()].map(([, row]) => row));
-  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readSelected))];
+  const isFiltered = view.filters.some(({ field }) => field !== "datastoreId" && field !== "isEntry");
+  const readMeant = async () => {
+    const rows = await readSelected();
+    return isFiltered ? withoutFoldersAround(rows) : rows;
+  };
+  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readMeant))];
   const menu = selection.covers(activeRow?._id) ? menuOfSelected : entryMenu(entry);
   const deeds = menu.flat().map(({ onSelect, ...item }) => ({ ...item, id: item.label, run: onSelect }));
   useCommands(
