@@ -22,6 +22,7 @@ it("Enter that comes before a conversation is read sends the message as it stood
 
   /** While the main part tells the window nothing. */
   const writeEarlyIn = async (conversation: string, write: () => Promise<void>) => {
+    await ada.find("link", conversation);
     application.process.kill("SIGSTOP");
     try {
       await ada.click("link", conversation);
