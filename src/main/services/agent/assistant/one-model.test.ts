@@ -88,9 +88,16 @@ it("A conversation that an earlier version has left without its model stays on t
   await ask(AgentIpcChannel.UPDATE_AGENT, { agentId: DEFAULT_AGENT_ID, changes });
   await addKey();
   takeAsked();
-  await say({ ...bot, threadId });
-  expect(takeAsked()).toEqual(["local"]);
-  expect(await agents.findThreadModel(threadId)).toBe("local-server/qwen3-8b");
+  const { messages } = (await ask(AgentIpcChannel.GET_HISTORY, { threadId })) as {
+    readonly messages: readonly HistoryMessage[];
+  };
+  const place = { threadId, messageId: messages[0]!.id };
+  const branch = (await ask(AgentIpcChannel.BRANCH_THREAD, place)) as AgentThreadSummary;
+  for (const id of [branch.id, threadId]) {
+    await say({ ...bot, threadId: id });
+    expect(takeAsked()).toEqual(["local"]);
+    expect(await agents.findThreadModel(id)).toBe("local-server/qwen3-8b");
+  }
 });
 
 it("A conversation goes on with the model that a person has chosen for it last", async () => {

@@ -15,11 +15,13 @@ export async function prepareModelOfConversation(
 ): Promise<ResolvedRunModel> {
   const { registry, threads, publisher } = parts;
   const { threadId, providerId } = input;
-  const kept = filledTextOf((await threads.getThreadMetadata(threadId))?._model);
+  const { _model, parentThreadId } = (await threads.getThreadMetadata(threadId)) ?? {};
+  const kept = filledTextOf(_model);
   const modelId = input.modelId || kept;
   const isChosen = Boolean(modelId || providerId);
   const found = await prepareRunModel(registry, agent, { modelId, providerId }, signal);
-  const former = isChosen || found.modelInfo?.local ? undefined : await findFormerHere(parts, threadId);
+  const isSafe = isChosen || found.modelInfo?.local;
+  const former = isSafe ? undefined : await findFormerHere(parts, [threadId, filledTextOf(parentThreadId)]);
   const model = former ? await prepareRunModel(registry, agent, former, signal) : found;
   if (!kept) {
     // Somebody may have chosen one meanwhile.
@@ -29,11 +31,20 @@ export async function prepareModelOfConversation(
   return model;
 }
 
-/** Earlier versions kept no model. Where one on this computer has answered last, no service takes its place. */
+/**
+ * Earlier versions kept no model. Where one on this computer has answered last, no service takes its place, nor where a
+ * question of that conversation is asked again.
+ */
 async function findFormerHere(
   { stores }: Pick<ChatRunnerParts, "stores">,
-  threadId: string,
+  threadIds: readonly (string | undefined)[],
 ): Promise<WantedModel | undefined> {
-  const last = await stores.stepJournalStore.findLastModel(threadId);
-  return last?.provider.startsWith("local-") ? { modelId: last.model, providerId: last.provider } : undefined;
+  for (const threadId of threadIds) {
+    const last = threadId && (await stores.stepJournalStore.findLastModel(threadId));
+    if (last)
+      return last.provider.startsWith("local-")
+        ? { modelId: last.model, providerId: last.provider }
+        : undefined;
+  }
+  return undefined;
 }
