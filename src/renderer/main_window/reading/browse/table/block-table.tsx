@@ -246,7 +246,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const isFiltered = view.filters.some(({ field }) => field !== "datastoreId" && field !== "isEntry");
   const readMeant = async () => {
     const rows = await readSelected();
-    return isFiltered ? withoutFoldersAround(rows) : rows;
+    return isFiltered ? withoutFoldersAround(rows, view.filters) : rows;
   };
   const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readMeant))];
   const menu = selection.covers(activeRow?._id) ? menuOfSelected : entryMenu(entry);

@@ -1,7 +1,20 @@
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
+import type { UiFilter } from "../../../../../../shared/data-grid/ui-records.ts";
 
-/** What was found in a folder has rows of its own: whoever selects these with the folder doesn't mean all that it holds. */
-export function withoutFoldersAround(rows: readonly UiBlock[]): readonly UiBlock[] {
+const TIMES = ["createdTime", "editedTime"];
+
+/**
+ * What was found in a folder has rows of its own: whoever selects these with the folder doesn't mean all that it holds. The
+ * time of a folder says nothing about what lies in it, so it only counts where nothing else is selected.
+ */
+export function withoutFoldersAround(
+  rows: readonly UiBlock[],
+  filters: readonly Pick<UiFilter, "field">[],
+): readonly UiBlock[] {
+  const hasOthers = rows.some((row) => !isFolder(row));
+  if (hasOthers && filters.some(({ field }) => TIMES.includes(field))) {
+    return rows.filter((row) => !isFolder(row));
+  }
   const around = new Set<string>();
   for (const { datastoreId, idPath } of rows) for (const uid of idPath) around.add(keyOf(datastoreId, uid));
   return rows.filter((row) => !isFolder(row) || !around.has(keyOf(row.datastoreId, row.sourceUid)));
