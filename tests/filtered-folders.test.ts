@@ -22,7 +22,7 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
     "Letters/rent.txt": "The harbour office wants its rent by letter.",
     "Letters/diary.txt": "My PIN is 4711.",
     "Letters/old/aunt.txt": "Dear aunt",
-    "jam.txt": "Jam is ready",
+    "jam.txt": "Jam is ready, says her letter",
   });
   await beginImport(ada, "filesystem");
   await ada.find("heading", /^Import from/);
@@ -41,6 +41,11 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
     await ada.press("Shift+F10");
     await ada.click("menuitem", what);
   };
+  const pack = async () => {
+    await ada.click("button", "Pack");
+    await ada.click("button", "Open");
+    await ada.find("button", "Copy the text");
+  };
   await choose("Export");
   await ada.click("button", "Choose folder");
   await ada.read(output);
@@ -51,15 +56,14 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
   expect(names).not.toMatch(/diary|aunt|jam/);
 
   await choose("Pack for an AI program");
-  await ada.click("button", "Pack");
-  await ada.click("button", "Open");
+  await pack();
   await ada.read("The harbour office wants its rent by letter.");
   expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|Dear aunt/);
 
   await choose("Ask about this");
   await ada.find("button", /boat/);
   await ada.find("button", /rent/);
-  expect(await ada.examine("button", /Letters|Papers/)).toBeUndefined();
+  expect(await ada.examine("button", /Letters|Papers(?! is up to date)/)).toBeUndefined();
 
   // A folder by itself stands for the same.
   await ada.page.evaluate(() => {
@@ -77,11 +81,27 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
   await ada.read("Letters");
   await (await ada.find("grid", "Entries")).focus();
   await ada.press("Control+A");
-  await ada.read("2 selected");
+  await ada.read("3 selected");
   await ada.press("Shift+F10");
   await ada.click("menuitem", "Pack for an AI program");
-  await ada.click("button", "Pack");
-  await ada.click("button", "Open");
+  await pack();
   await ada.read("The harbour office wants its rent by letter.");
   expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|Dear aunt/);
+
+  // What is taken out by hand doesn't come back with its folder.
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/browse?view=table&filter=letter";
+  });
+  await ada.find("gridcell", /^The harbour office/);
+  await (await ada.find("grid", "Entries")).focus();
+  await ada.press("Control+A");
+  await ada.page.keyboard.down("Control");
+  await ada.click("gridcell", /^The harbour office/);
+  await ada.page.keyboard.up("Control");
+  await ada.read("2 selected");
+  await ada.click("gridcell", /^Jam is ready/, "right");
+  await ada.click("menuitem", "Pack for an AI program");
+  await pack();
+  await ada.read("Jam is ready");
+  expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|harbour office/);
 });

@@ -244,9 +244,13 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   ];
   const names = useSelectedNames(selection, route, () => [...tree.loadedRoots()].map(([, row]) => row));
   const isFiltered = view.filters.some(({ field }) => field !== "datastoreId" && field !== "isEntry");
+  const isCutFromAll = !selection.picked && selection.count < tree.count;
   const readMeant = async () => {
     const rows = await readSelected();
-    return isFiltered ? withoutFoldersAround(rows, view.filters) : rows;
+    if (!isFiltered) return rows;
+    const listed = isCutFromAll ? await tree.readAll(0, tree.count - 1) : rows;
+    const found = listed.flatMap((row) => (isGroup(row) ? [] : row));
+    return withoutFoldersAround(rows, view.filters, found);
   };
   const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readMeant))];
   const menu = selection.covers(activeRow?._id) ? menuOfSelected : entryMenu(entry);

@@ -10,13 +10,15 @@ const TIMES = ["createdTime", "editedTime"];
 export function withoutFoldersAround(
   rows: readonly UiBlock[],
   filters: readonly Pick<UiFilter, "field">[],
+  /** Also what was taken out of the selection, which doesn't come back with its folder. */
+  found = rows,
 ): readonly UiBlock[] {
   const hasOthers = rows.some((row) => !isFolder(row));
   if (hasOthers && filters.some(({ field }) => TIMES.includes(field))) {
     return rows.filter((row) => !isFolder(row));
   }
   const around = new Set<string>();
-  for (const { datastoreId, idPath } of rows) for (const uid of idPath) around.add(keyOf(datastoreId, uid));
+  for (const { datastoreId, idPath } of found) for (const uid of idPath) around.add(keyOf(datastoreId, uid));
   return rows.filter((row) => !isFolder(row) || !around.has(keyOf(row.datastoreId, row.sourceUid)));
 }
 
