@@ -21,7 +21,9 @@ export const TextPlanSchema = z.object({
   blockIds: z.array(z.int()).readonly(),
   /** How each of them begins. */
   titles: z.array(z.string()).readonly(),
-  /** How much there is to read. */
+  /** Of these, for how many there is no room. */
+  leftOutCount: z.int(),
+  /** How much is read of the others. */
   chars: z.int(),
   /** Of some entries, only the beginning is read. */
   isShortened: z.boolean(),

@@ -391,11 +391,17 @@ it("says beforehand how much is read, and of what only a part", async () => {
   expect(await plan("augment.summarize", "short", "long")).toEqual({
     blockIds: [short, long],
     titles: ["a letter", "x".repeat(100)],
+    leftOutCount: 0,
     chars: 12_008,
     isShortened: true,
     writer: { kind: "local", isReady: true },
   });
   expect(await plan("augment.translate", "long")).toMatchObject({ chars: 20_000, isShortened: false });
+  addBlock(datastore, "x".repeat(400_001), { source_uid: "endless" });
+  expect(await plan("augment.translate", "long", "endless")).toMatchObject({
+    leftOutCount: 1,
+    chars: 20_000,
+  });
   const other = addBlock(addDatastore(), "another one", { source_uid: "short" });
   const chosen = { actionId: "augment.translate", entries: [other] };
   expect(await texts.plan(chosen)).toMatchObject({ blockIds: [other], chars: 11 });

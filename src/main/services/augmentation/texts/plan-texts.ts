@@ -7,7 +7,7 @@ import { estimateRunCost } from "./egress/build-egress-approval-payload.ts";
 import { LONGEST_SUMMARIZED_TOKENS } from "./engines/local-text-engine.ts";
 import type { TextEngines } from "./engines/text-engines.ts";
 import { findChatModelFile } from "./find-chat-model-file.ts";
-import { measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
+import { leaveOutUnread, measureTexts, sumUpReading, type TextMeasure } from "./measure-texts.ts";
 import type { TextServices } from "./text-services.ts";
 
 /** Tells what would be read, by whom and at which price. */
@@ -22,7 +22,7 @@ export async function planTexts(
   const connect = await services.openVault(vaultId);
   const blockIds = isNamedByVault(entries) ? entries : findBlockIds(connect(), entries);
   const measures = await measureTexts(connect, blockIds);
-  const texts = [...measures.values()];
+  const texts = [...leaveOutUnread(descriptor, measures).values()];
   const { chars, tokens } = sumUpReading(descriptor, texts);
   const titles = blockIds.map((id) => measures.get(id)?.title ?? "");
   const engine = await engines.decide(actionId);
@@ -30,7 +30,8 @@ export async function planTexts(
     length > UTILITY_TASKS.summarize.maxInputChars ||
     (engine.kind === "local" && all > LONGEST_SUMMARIZED_TOKENS);
   const isShortened = descriptor.task === "summarize" && texts.some(isTooLong);
-  const amount = { blockIds, titles, chars, isShortened };
+  const leftOutCount = measures.size - texts.length;
+  const amount = { blockIds, titles, leftOutCount, chars, isShortened };
   if (engine.kind === "local") {
     const userId = services.getUserId() ?? "";
     const settings = await resolveLocalUtilitySettings(services, userId);

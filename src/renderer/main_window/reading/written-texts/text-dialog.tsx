@@ -91,7 +91,7 @@ function TextsFor({ entries, task }: TextsForProps) {
           {!written && (
             <Button
               kind="primary"
-              disabled={!plan || !isReady || plan.blockIds.length === 0}
+              disabled={!plan || !isReady || plan.blockIds.length === plan.leftOutCount}
               busy={writing.isPending}
               onClick={() => plan && writing.mutate(plan)}
             >
@@ -132,11 +132,22 @@ interface DestinationProps {
 }
 
 function Destination({ task, plan, names, onChange }: DestinationProps) {
-  const { blockIds, chars, isShortened, writer } = plan;
+  const { blockIds, leftOutCount, chars, isShortened, writer } = plan;
   const isFull = blockIds.length === MOST_ENTRIES_AT_ONCE;
-  const entries = `${isFull ? "The first " : ""}${countOf(blockIds.length, ...names)}`;
+  const entries = `${isFull ? "The first " : ""}${countOf(blockIds.length - leftOutCount, ...names)}`;
   const amount = `${entries} with ${countOf(chars, "character")}`;
-  const limit = isShortened && " Of long entries, only the beginning is read.";
+  const leftOut = leftOutCount > 0 && ` Too much at once, and left out: ${countOf(leftOutCount, ...names)}.`;
+  const limit = (
+    <>
+      {isShortened && " Of long entries, only the beginning is read."}
+      {leftOut}
+    </>
+  );
+  if (leftOut && leftOutCount === blockIds.length) {
+    return (
+      <p className="text-text-secondary">This is too much at once. Its parts can be translated one by one.</p>
+    );
+  }
   if (writer.kind === "remote") {
     const { providerKind, modelId, costUsd, isAllowed } = writer;
     const forget = async () => {
