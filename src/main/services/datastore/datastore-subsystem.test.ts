@@ -144,6 +144,7 @@ it("deletes a datastore, and takes up interrupted deletions when their vault is 
   expect(await ask(DatastoreIpcChannel.GET_DATASTORE_BY_ID, { id })).toBeNull();
   expect(events.map(([type]) => type)).toEqual([
     DatastoreEventType.DELETE_STARTED,
+    DatastoreEventType.AI_ACCESS_UPDATED,
     "datagrid:cache:invalidate",
     DatastoreEventType.DELETE_COMPLETED,
     DatastoreEventType.DATASTORE_DELETED,

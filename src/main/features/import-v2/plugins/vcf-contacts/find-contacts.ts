@@ -88,7 +88,8 @@ function joinCards(
     const olderCards = group.flatMap(({ contact }) =>
       contact === latest.contact ? [] : contact.fingerprint,
     );
-    return { ...latest, stem: names[0] ?? latest.stem, files, olderCards };
+    const stem = (areCopies ? names[0] : undefined) ?? latest.stem;
+    return { ...latest, stem, files, olderCards };
   });
 }
 
