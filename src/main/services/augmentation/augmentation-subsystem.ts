@@ -282,8 +282,14 @@ export class AugmentationSubsystem
 
   async #separateTextsClosedBefore(vaultId: string): Promise<void> {
     try {
-      if (await separateTextsClosedBefore(() => this.#connect(vaultId))) this.#announceTexts(vaultId);
+      const connect = () => {
+        // It would open the vault again, and nobody would close that.
+        if (this.#runtimeShutdownInProgress) throw new Error("The application ends");
+        return this.#connect(vaultId);
+      };
+      if (await separateTextsClosedBefore(connect)) this.#announceTexts(vaultId);
     } catch (failure) {
+      if (this.#runtimeShutdownInProgress) return;
       const error = messageOf(failure);
       this.logger.error("The AI can still read what was derived from a closed source", { vaultId, error });
     }
