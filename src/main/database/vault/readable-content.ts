@@ -5,6 +5,7 @@ import { readText } from "../../../../shared/reading/read-text.ts";
 import { shortenAddresses } from "../../../../shared/reading/shorten-addresses.ts";
 import { nameSentFiles } from "../../../../shared/reading/text/name-sent-files.ts";
 import { bookmarkedAddressOf } from "../../../../shared/reading/title-of.ts";
+import { unreadLinesOf } from "../../../../shared/reading/unread-parts.ts";
 import { DETAIL_TYPES, writeDetail } from "../../../../shared/reading/write-detail.ts";
 import { writeText } from "../../../../shared/reading/write-text.ts";
 import { parseRecord } from "../../../../shared/values.ts";
@@ -46,6 +47,7 @@ const SIGNS: Readonly<Record<string, readonly string[]>> = {
     "highlight",
     "table-row",
     "Bookmark",
+    "unreadParts",
     ...DETAIL_TYPES,
   ],
 };
@@ -158,7 +160,9 @@ export function readRow(values: readonly unknown[], isLine = false): string | nu
   });
   // The rows of a table are annotated in the table alone.
   const written = writeText(read, { isLine }) || (isMarkup(content, fields) ? "" : content);
-  const beside = isLine ? [] : [bookmarkedAddressOf(fields), ...nameSentFiles(read, fields)];
+  const beside = isLine
+    ? []
+    : [bookmarkedAddressOf(fields), ...nameSentFiles(read, fields), ...unreadLinesOf(fields)];
   const whole = [written, ...beside.filter((text) => !written.includes(text))].filter(Boolean).join("\n");
   return shortenAddresses(whole, LONGEST_ADDRESS);
 }

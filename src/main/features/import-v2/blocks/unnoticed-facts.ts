@@ -67,7 +67,7 @@ export const UNREAD_POSITIONS = new Map<string, readonly string[]>([
  * blocks tell their names themselves.
  */
 const FILES: Facts = {
-  "": ["documentFailure", "documentVersion", "fileTime", "sourceFile", "sourcePlaces"],
+  "": ["documentFailure", "documentVersion", "fileTime", "sourceFile", "sourcePlaces", "unreadParts"],
   // Under which extension the vault keeps a file, and the note that a link or the sign of a footnote leads to.
   "component_entities.*.entity_properties": ["extension", "target_uid"],
   "footnotes.*": ["target_uid"],

@@ -1,3 +1,4 @@
+import type { UnreadParts } from "../../../../../shared/reading/unread-parts.ts";
 import type { ComponentEntity } from "../parsing/component-entity.ts";
 import type { PropertyFlags } from "../shared/vocabulary/property-flags.ts";
 import type { Shape } from "../shared/vocabulary/shapes.ts";
@@ -63,6 +64,8 @@ export interface BlockMetadata {
    * Where it was read, if that was not only in the source's own place ("") but also, say, in another profile of the browser.
    */
   readonly sourcePlaces?: readonly string[];
+  /** What can't be read of what the block stands for: readers get a line about it below the block's text. */
+  readonly unreadParts?: UnreadParts;
   /** Of a document: the one of the `DOCUMENT_VERSIONS` by which it was cut into texts. */
   readonly documentVersion?: number;
   /** Why that went wrong. */

@@ -1,13 +1,14 @@
 import { readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { unreadLinesOf } from "../../../../../shared/reading/unread-parts.ts";
 import { writeDetail } from "../../../../../shared/reading/write-detail.ts";
-import { isRecord, parseRecord } from "../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 import { textOf } from "./exported-tree.ts";
 import { timeOf } from "./time-of.ts";
 
-const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true/;
-const APPOINTMENT = /"entity":\{"type":"Event"/;
+const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true|"unreadParts":/;
+const TOLD_IN_TABLE = /"entity":\{"type":"Event"|"unreadParts":/;
 const LOCKED = "This was locked when it was imported.";
 const WEB_ADDRESS = /^((?:[^:\n]+: )?)(https?:\/\/[^\s<>]+)$/i;
 
@@ -18,8 +19,8 @@ export function splitAddress(line: string): { readonly text: string; readonly ad
 }
 
 /**
- * Bookmarks, events and posts don't say in their texts where they lead to, or when they are, and locked notes have no
- * text. That follows below.
+ * Bookmarks, events and posts don't say in their texts where they lead to, or when they are, locked notes have no text,
+ * and of some entries a part can't be read. That follows below.
  */
 export function* writeDetails(
   rows: Iterable<DocumentRow>,
@@ -44,13 +45,17 @@ export function writeWithDetails(row: DocumentRow): string | null {
   const { content, metadata, transformed_content } = row;
   const text = writeDetail(content, metadata);
   if (text !== undefined) return text;
-  const lines = metadata && APPOINTMENT.test(metadata) ? describe(row, metadata) : [];
+  const lines = metadata && TOLD_IN_TABLE.test(metadata) ? describe(row, metadata) : [];
   return lines.length > 0 ? [textOf(row), ...lines].join("\n") : transformed_content;
 }
 
-function describe({ depth, content }: DocumentRow, metadata: string): string[] {
-  const record = parseRecord(metadata);
-  const { entity, original, processed_data } = record ?? {};
+function describe(row: DocumentRow, metadata: string): string[] {
+  const record = parseRecord(metadata) ?? {};
+  return [...describeEntity(row, record), ...unreadLinesOf(record)];
+}
+
+function describeEntity({ depth, content }: DocumentRow, record: PlainRecord): string[] {
+  const { entity, original, processed_data } = record;
   if (isRecord(processed_data) && processed_data.is_locked === true) return [LOCKED];
   if (!isRecord(entity) || !isRecord(entity.properties)) return [];
   const { properties } = entity;
@@ -62,6 +67,7 @@ function describe({ depth, content }: DocumentRow, metadata: string): string[] {
     const time = timeOf(record);
     return time ? [`Posted: ${time}`] : [];
   }
+  if (entity.type !== "Bookmark") return [];
   const { url, tags } = properties;
   return [
     ...(typeof url === "string" && url !== "" && !content.includes(url) ? [url] : []),

@@ -34,8 +34,22 @@ interface DocumentBlockProps {
   readonly onChangeBranch: (from: PlacedRow, turnId: number) => void;
 }
 
-/** One block of a document, with what has to stand before it. */
+/** One block of a document, with what has to stand around it. */
 export function DocumentBlock(props: DocumentBlockProps) {
+  const { place } = props;
+  return (
+    <>
+      <BlockItself {...props} />
+      {place.row.unreadLines.map((line) => (
+        <p key={line} className="py-1.5 text-sm text-text-secondary" style={indentationOf(place)}>
+          {line}
+        </p>
+      ))}
+    </>
+  );
+}
+
+function BlockItself(props: DocumentBlockProps) {
   const { place } = props;
   const { row } = place;
   if (row.mail) return <MailHeader row={row} mail={row.mail} />;

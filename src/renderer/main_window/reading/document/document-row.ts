@@ -25,6 +25,7 @@ import { linkNotes } from "../../../../../shared/reading/text/link-notes.ts";
 import { withoutFilesBelow } from "../../../../../shared/reading/text/name-sent-files.ts";
 import { nameMailboxPart } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
+import { unreadLinesOf } from "../../../../../shared/reading/unread-parts.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
@@ -93,6 +94,8 @@ export interface DocumentRow {
   readonly isInside: boolean;
   /** It is a note of a program that keeps more beside them than their text. */
   readonly noteFacts: NoteFacts | null;
+  /** What below its text tells of parts that can't be read. */
+  readonly unreadLines: readonly string[];
   /** Its source doesn't hand out the text. */
   readonly isLocked: boolean;
   /** What its source tells of a turn with an assistant. */
@@ -230,6 +233,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     folders: foldersOf(metadata),
     isInside: block.container !== null,
     noteFacts: readNoteFacts(entity),
+    unreadLines: unreadLinesOf(metadata),
     isLocked: recordOf(metadata.processed_data).is_locked === true,
     message: isTurn ? readMessage(original, shape) : null,
     isPost,

@@ -63,7 +63,10 @@ function writeCard({ source, event, contactDetail, bookmark }: DocumentRow): str
 }
 
 const writePlace = (place: PlacedRow, form: TextForm): string =>
-  writeCard(place.row) ?? (form === "markdown" ? toMarkdown(place) : toPlainText(place));
+  [
+    writeCard(place.row) ?? (form === "markdown" ? toMarkdown(place) : toPlainText(place)),
+    ...place.row.unreadLines,
+  ].join("\n");
 
 function toMarkdown(place: PlacedRow): string {
   return writeText(nameSites(place)).replace(/^(?=.)/gm, "   ".repeat(place.indent));
