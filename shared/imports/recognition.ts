@@ -83,8 +83,8 @@ export interface SortedExport {
   readonly isGuess: boolean;
   /** So many files it takes. Unknown when there is too much to look at. */
   readonly fileCount?: number;
-  /** What other imports take from its folder, as the setting "Leave out" names it. */
-  readonly leaveOut?: readonly string[];
+  /** What other imports take from its folder. For the setting of the same name. */
+  readonly broughtByOthers?: readonly string[];
 }
 
 /** What no import takes, and why. */

@@ -1,3 +1,4 @@
+import { BROUGHT_BY_OTHERS } from "../../imports/brought-by-others.ts";
 import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
 export const FILESYSTEM: ImportableDatasource = {
@@ -6,7 +7,7 @@ export const FILESYSTEM: ImportableDatasource = {
   icon: "folder-tree",
   entry: ["file", "files"],
   aliases: [],
-  keptSettings: ["userExcludes", "maxDepth"],
+  keptSettings: ["userExcludes", "maxDepth", BROUGHT_BY_OTHERS],
   textFormat: "plain",
   importer: {
     name: "Filesystem",

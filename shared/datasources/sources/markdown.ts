@@ -1,3 +1,4 @@
+import { BROUGHT_BY_OTHERS } from "../../imports/brought-by-others.ts";
 import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
 export const MARKDOWN: ImportableDatasource = {
@@ -5,6 +6,7 @@ export const MARKDOWN: ImportableDatasource = {
   name: "Markdown",
   icon: "file-text",
   entry: ["note", "notes"],
+  keptSettings: [BROUGHT_BY_OTHERS],
   aliases: ["md"],
   textFormat: "markdown",
   importer: {

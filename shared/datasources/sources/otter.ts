@@ -1,3 +1,4 @@
+import { BROUGHT_BY_OTHERS } from "../../imports/brought-by-others.ts";
 import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
 export const OTTER: ImportableDatasource = {
@@ -6,7 +7,7 @@ export const OTTER: ImportableDatasource = {
   icon: "audio-lines",
   entry: ["transcript", "transcripts"],
   aliases: [],
-  keptSettings: ["delimiters"],
+  keptSettings: ["delimiters", BROUGHT_BY_OTHERS],
   textFormat: "plain",
   importer: {
     supportedTypes: ["txt"],

@@ -126,7 +126,7 @@ async function shareOut(folder: string, name: string) {
   return {
     shares: exports.map(({ kinds, fileCount }) => [kinds.join(), fileCount]),
     left: refused.map(tellRefusal),
-    leaveOut: exports.flatMap(({ leaveOut = [] }) => leaveOut),
+    broughtByOthers: exports.flatMap(({ broughtByOthers = [] }) => broughtByOthers),
   };
 }
 
@@ -148,7 +148,7 @@ it.each<[string, readonly PackedFile[], object, object]>([
         ["filesystem", 3],
       ],
       left: [],
-      leaveOut: ["/invite.ics", "/old/Old.mbox"],
+      broughtByOthers: ["invite.ics", "old/Old.mbox"],
     },
     {
       shares: [
@@ -185,7 +185,7 @@ it.each<[string, readonly PackedFile[], object, object]>([
         ["markdown", 2],
       ],
       left: [expect.stringMatching(/^1 file stays out \(.png\), since no note shows it/)],
-      leaveOut: ["/tea.ics"],
+      broughtByOthers: ["tea.ics"],
     },
     {
       shares: [
@@ -206,7 +206,7 @@ it.each<[string, readonly PackedFile[], object, object]>([
         ["chatgpt", 2],
         ["filesystem", 1],
       ],
-      leaveOut: ["/export"],
+      broughtByOthers: ["export"],
     },
     { shares: [["chatgpt", 2]] },
   ],
@@ -223,7 +223,7 @@ it.each<[string, readonly PackedFile[], object, object]>([
         ["chatgpt", 2],
         ["filesystem", 2],
       ],
-      leaveOut: ["/chat.html", "/conversations.json"],
+      broughtByOthers: ["chat.html", "conversations.json"],
     },
     { shares: [["chatgpt", 2]] },
   ],
@@ -361,14 +361,8 @@ it("opens the archives in a folder, and takes those without an export for what t
       ["filesystem", 1],
     ],
     left: [expect.stringMatching(/^1 file comes in only from a folder \(\.jpg\). Unpack “takeout.zip”/)],
-    leaveOut: expect.arrayContaining(["/chats.zip", "/takeout.zip"]),
+    broughtByOthers: ["chats.zip", "takeout.zip"],
   });
-});
-
-it("names hundreds of contacts by their ending where they are left out", async () => {
-  const cards = Array.from({ length: 60 }, (_, index) => [`all/${index}.vcf`, "BEGIN:VCARD"]);
-  const folder = write({ ...Object.fromEntries(cards), "all/a.png": "-", "all/b.ics": EVENT });
-  expect((await shareOut(folder, "all")).leaveOut).toEqual(["*.vcf", "/b.ics"]);
 });
 
 it("tells what another kind would leave out, as does the kind itself", async () => {

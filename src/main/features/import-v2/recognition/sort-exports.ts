@@ -1,4 +1,4 @@
-import { extname, sep } from "node:path";
+import { relative, sep } from "node:path";
 import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import type {
   PossibleKind,
@@ -105,7 +105,7 @@ class Sorter {
       possibleKinds: [...own, ...others.filter(({ kind }) => !kinds.includes(kind))],
       isGuess: false,
       ...(!chosen.isPart && { fileCount: files.length }),
-      ...(otherPlaces && { leaveOut: namePlaces(otherPlaces, chosen) }),
+      ...(otherPlaces && { broughtByOthers: placesWithin(chosen, otherPlaces) }),
     };
   }
 
@@ -216,17 +216,6 @@ function explainUnshown({ path }: ExportNode, files: readonly ExportNode[]): Ref
   };
 }
 
-const MANY_PLACES = 50;
-
-/** As the setting "Leave out" names them: "/letters/old", or "*.vcf" for hundreds of such files. */
-function namePlaces(places: readonly string[], chosen: ExportNode): readonly string[] {
-  const filesOf = Map.groupBy(listFiles(chosen), ({ name }) => extname(name));
-  const name = (place: string) =>
-    `/${place.slice(chosen.path.length).replaceAll(sep, "/").replace(/^\/+/, "")}`;
-  const named = [...Map.groupBy(places, (place) => extname(place))].flatMap(([ending, ofEnding]) => {
-    const areAll = ofEnding.length === filesOf.get(ending)?.length;
-    if (ending !== "" && ofEnding.length > MANY_PLACES && areAll) return [`*${ending}`];
-    return ofEnding.map(name);
-  });
-  return named.toSorted();
-}
+/** From the chosen folder down, with "/" between the names. */
+const placesWithin = ({ path: folder }: ExportNode, places: readonly string[]): readonly string[] =>
+  places.map((place) => relative(folder, place).replaceAll(sep, "/")).toSorted();

@@ -1,7 +1,7 @@
 import { useMutation, useQueries } from "@tanstack/react-query";
 import { Download } from "lucide-react";
 import { type FormEvent, useEffect, useRef } from "react";
-import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
+import { BROUGHT_BY_OTHERS } from "../../../../../shared/imports/brought-by-others.ts";
 import type { RefusedFiles } from "../../../../../shared/imports/recognition.ts";
 import { useStore } from "../../bridge/store.ts";
 import { countOf } from "../../formats/numbers.ts";
@@ -21,7 +21,7 @@ import { tellLeftOut } from "../price-of-kind.ts";
 import type { FoundExport } from "../recognise-export.ts";
 import { Refused } from "../refused.tsx";
 import { startImport } from "../start-import.ts";
-import { leaveOutOthers } from "./leave-out-others.ts";
+import { listBroughtByOthers } from "./list-brought-by-others.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
 import {
@@ -163,7 +163,7 @@ export function SeveralImports() {
 
 function startPlanned(plan: RowPlan, joins: readonly string[], vaultId: string) {
   const { row, importer, found, target, name, perFileNames } = plan;
-  const userExcludes = importer?.id === FILESYSTEM.id ? leaveOutOthers(row.leaveOut, target) : undefined;
+  const broughtByOthers = listBroughtByOthers(row, target);
   return startImport({
     vaultId,
     datastore: target,
@@ -171,7 +171,7 @@ function startPlanned(plan: RowPlan, joins: readonly string[], vaultId: string) 
     isFromForm: true,
     perFileNames,
     joins,
-    ...(userExcludes && { options: { userExcludes } }),
+    ...(broughtByOthers && { options: { [BROUGHT_BY_OTHERS]: broughtByOthers } }),
     datasourceName: importer!.id,
     datastoreName: name.trim() || importer!.name,
     datastoreDescription: "",

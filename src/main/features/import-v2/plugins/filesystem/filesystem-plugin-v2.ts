@@ -40,7 +40,7 @@ export interface FilesystemExtractState {
   readonly rootNormalizedPath: string;
   readonly preScan: PreScanResult;
   readonly volume: VolumeIdentity;
-  readonly options: Omit<FilesystemPluginOptions, "userExcludes"> &
+  readonly options: Omit<FilesystemPluginOptions, "userExcludes" | "broughtByOthers"> &
     Pick<WalkOptions, "isComplete" | "isLeftOut" | "userExcludes">;
 }
 
@@ -98,7 +98,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       ...(this.#isRegionScopedFold
         ? // An agent's files all count, whatever their names.
           { isComplete: true, treatPackageBundlesAsFolders: true }
-        : this.#leaveOut(settings.userExcludes, context)),
+        : this.#leaveOut(settings, context)),
     };
     const { entryCeiling: ceiling, includeHidden, isComplete, userExcludes, isLeftOut } = options;
     const { treatPackageBundlesAsFolders } = options;
@@ -313,11 +313,14 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
 
   /** What is in the vault already can't be what was left out before. */
   #leaveOut(
-    rules: FilesystemPluginOptions["userExcludes"],
+    { userExcludes: rules = [], broughtByOthers }: FilesystemPluginOptions,
     context: PluginContext,
   ): Pick<WalkOptions, "userExcludes" | "isLeftOut"> {
     const { earlierImport, earlierSource, knownBlocks, reportUnread } = context;
-    if (!rules || !earlierSource) return {};
+    if (rules.length === 0 && broughtByOthers.length === 0) return {};
+    const ofOthers = new Set(broughtByOthers.map((path) => uidBelow(this.#sourceUid, path).normalize()));
+    const isOfOthers = (path: string) => ofOthers.has(this.#uidOf(path).normalize());
+    if (!earlierSource) return { userExcludes: rules, isLeftOut: isOfOthers };
     const folder = this.#rootAbsolutePath!;
     // The names of what comes from elsewhere are only found once its files are known.
     this.#place = findPlaceInSource(folder, [], this.#sourceUid, context);
@@ -327,8 +330,10 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     return {
       userExcludes: leftOut.rules,
       isLeftOut: (path, name) => {
-        if (!leftOut.lostNames.has(name.normalize()) || knownBlocks?.find(this.#uidOf(path))) return false;
-        if (met.has(name)) return true;
+        const isLost = leftOut.lostNames.has(name.normalize());
+        if (!isLost && !isOfOthers(path)) return false;
+        if (knownBlocks?.find(this.#uidOf(path))) return false;
+        if (!isLost || met.has(name)) return true;
         met.add(name);
         // It may as well be what the vault has from a folder that was renamed.
         const namesakes = findMissingNamesakes(name, earlierImport?.listFiles() ?? [], sourceFolder);

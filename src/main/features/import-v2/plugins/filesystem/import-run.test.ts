@@ -157,6 +157,40 @@ it("goes on leaving out what was left out, whichever folder is read and whatever
   expect(listFiles()).toEqual(files);
 });
 
+it("leaves what other imports bring to them, but nothing else that is called so, and nothing that it has", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "papers");
+  const album = "Gemälde".normalize("NFD");
+  writeFiles(folder, { "chats/a.json": "", [`${album}/a.vcf`]: "", "old/a.vcf": "", "Plan.txt": "Rye" });
+  const read = async (path: string, datastoreId?: string, broughtByOthers?: readonly string[]) => {
+    const input = {
+      datasourceName: "filesystem",
+      source: { type: "directory", path } as const,
+      pluginConfig: { broughtByOthers },
+      ...(datastoreId && { datastoreId }),
+    };
+    const { result } = await runInThread(vault, input, ({ type }, port) => {
+      if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+    });
+    if (!result.data.success) throw new Error(result.data.error.message);
+    const rows = vault.client.db.all<{ uid: string }>(
+      "SELECT source_uid AS uid FROM block WHERE is_entry = 1",
+    );
+    const start = `filesystem:${folder}/`.length;
+    return [result.data.datastoreGuid!, rows.map(({ uid }) => uid.slice(start)).sort()] as const;
+  };
+  const places = ["chats", "Gemälde/a.vcf"];
+  const [guid, files] = await read(folder, undefined, places);
+  expect(files).toEqual(["Plan.txt", "old/a.vcf"]);
+
+  renameSync(join(folder, album), join(folder, "art"));
+  const [, later] = await read(folder, guid, [...places, "Plan.txt"]);
+  expect(later).toEqual(["Plan.txt", "art/a.vcf", "old/a.vcf"]);
+  writeFiles(folder, { "old/chats/b.json": "" });
+  const [, ofPiece] = await read(join(folder, "old"), guid, places);
+  expect(ofPiece).toEqual([...later, "old/chats/b.json"].sort());
+});
+
 it("knows what notes refer to, also once that lies elsewhere, and never looks outside of the folder", async () => {
   const vault = await createTestVault();
   const folder = join(vault.folder, "garden");

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { BROUGHT_BY_OTHERS } from "../../../../../../shared/imports/brought-by-others.ts";
 import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import { DEFAULT_HASH_SIZE_THRESHOLD_BYTES } from "./walk/walk.ts";
 
@@ -14,6 +15,7 @@ const OptionsSchema = z.object({
   includeHidden: choice,
   treatPackageBundlesAsFolders: choice,
   userExcludes: z.array(z.string()).optional().catch(undefined),
+  [BROUGHT_BY_OTHERS]: z.array(z.string()).catch([]),
   maxDepth: limit,
   entryCeiling: limit.transform((value) => value ?? DEFAULT_TRANSFORM_ENTRY_CEILING),
   regionEntryCeiling: limit.transform((value) => value ?? WORKSPACE_REGION_ENTRY_CEILING),
