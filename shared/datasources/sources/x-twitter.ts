@@ -21,7 +21,7 @@ export const X_TWITTER: ImportableDatasource = {
       mainFile: {
         name: "folder “data” with your posts",
         pattern: /^data$/,
-        folderOf: /^tweets\.js$/,
+        folderOf: /^tweets?\.js$/,
         holds: "Posts and messages",
         neighbours: /^Your archive\.html$/,
       },

@@ -32,20 +32,25 @@ async function* skipAssignment(chunks: AsyncIterable<Uint8Array>): AsyncGenerato
   if (!hasBegun) throw new UnusableExportError("Invalid Twitter export format: Missing JSON array");
 }
 
-/** A data file, "tweets.js", with those in which it goes on: "tweets-part1.js" and so on. */
-export async function findParts(folder: string, fileName: string, { fsApi }: Context): Promise<string[]> {
+/** The data files of a list, "tweets.js", each with those in which it goes on: "tweets-part1.js" and so on. */
+export async function findParts(
+  folder: string,
+  fileNames: readonly string[],
+  { fsApi }: Context,
+): Promise<string[]> {
   const dataFolder = fsApi.join(folder, "data");
-  return selectParts(await fsApi.readdir(dataFolder), fileName).map((name) => fsApi.join(dataFolder, name));
+  return selectParts(await fsApi.readdir(dataFolder), fileNames).map((name) => fsApi.join(dataFolder, name));
 }
 
-export function selectParts(names: readonly string[], fileName: string): string[] {
-  return names
-    .filter((name) => !Number.isNaN(numberOfPart(name, fileName)))
-    .sort((one, other) => numberOfPart(one, fileName) - numberOfPart(other, fileName));
-}
+export const selectParts = (names: readonly string[], fileNames: readonly string[]): string[] =>
+  fileNames.flatMap((fileName) =>
+    names
+      .filter((name) => !Number.isNaN(numberOfPart(name, fileName)))
+      .sort((one, other) => numberOfPart(one, fileName) - numberOfPart(other, fileName)),
+  );
 
 /** Counts from 0. No number for a file of another list. */
-export function numberOfPart(name: string, fileName: string): number {
+function numberOfPart(name: string, fileName: string): number {
   if (name === fileName) return 0;
   const [, base, number] = /^(.+)-part(\d+)\.js$/.exec(name) ?? [];
   return `${base}.js` === fileName ? Number(number) : Number.NaN;

@@ -34,10 +34,20 @@ export interface XArchiveResourceEntry extends MediaOwner {
   readonly mediaType: XMediaType;
 }
 
+/** Some have another name in older archives, as those of messages have. */
+export const POST_MEDIA_FOLDERS: readonly string[] = [
+  "tweets_media",
+  "tweet_media",
+  "community_tweet_media",
+  "twitter_circle_tweet_media",
+];
+
 const FOLDERS: readonly (readonly [folder: string, source: MediaSource])[] = [
-  ["tweets_media", "tweet"],
+  ...POST_MEDIA_FOLDERS.map((folder) => [folder, "tweet"] as const),
   ["direct_messages_media", "dm"],
+  ["direct_message_media", "dm"],
   ["direct_messages_group_media", "dm-group"],
+  ["direct_message_group_media", "dm-group"],
 ];
 
 /** The id of a post or message, that of the file, and its kind. */

@@ -95,15 +95,17 @@ export type DirectMessage = z.infer<typeof DirectMessageSchema>;
 export type MessageLink = NonNullable<DirectMessage["urls"]>[number];
 export type Conversation = z.infer<typeof ConversationSchema>;
 
-/** Nothing for what is no post. */
+/** Nothing for what is no post. Older archives have the posts themselves in their list. */
 export const readTweet = (item: unknown): Tweet | undefined =>
-  isRecord(item) ? TweetSchema.safeParse(item.tweet).data : undefined;
+  isRecord(item) ? TweetSchema.safeParse("id_str" in item ? item : item.tweet).data : undefined;
 
 export const readLongText = (item: unknown): LongText | undefined =>
   isRecord(item) ? LongTextSchema.safeParse(item.noteTweet).data : undefined;
 
 export const readConversation = (item: unknown): Conversation | undefined =>
-  isRecord(item) ? ConversationSchema.safeParse(item.dmConversation).data : undefined;
+  isRecord(item)
+    ? ConversationSchema.safeParse("conversationId" in item ? item : item.dmConversation).data
+    : undefined;
 
 export const AccountSchema = z.object({
   account: z.object({ accountId: text, username: text, createdAt: text }),

@@ -3,15 +3,15 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import { findParts, readArchiveFile } from "./archive-list.ts";
 import { type Conversation, readConversation } from "./archive-records.ts";
 
-/** The two kinds of conversations: where they lie, and what they are called. */
+/** The two kinds of conversations: where they lie, today and in older archives, and what they are called. */
 export const DIRECT_CONVERSATIONS = {
   label: "DM",
-  fileName: "direct-messages.js",
+  fileNames: ["direct-messages.js", "direct-message.js"],
   collectionUid: "twitter-direct-messages-root",
 } as const;
 export const GROUP_CONVERSATIONS = {
   label: "Group",
-  fileName: "direct-messages-group.js",
+  fileNames: ["direct-messages-group.js", "direct-message-group.js"],
   collectionUid: "twitter-group-conversations-root",
 } as const;
 
@@ -59,13 +59,13 @@ export class ConversationList {
   /** A file that can't be read costs only itself. */
   async open(folder: string): Promise<void> {
     const { fsApi, logger, cancellationToken, pushWarning, reportUnread } = this.#context;
-    const { fileName, collectionUid } = this.kind;
-    for (const path of await findParts(folder, fileName, this.#context)) {
+    const { fileNames, collectionUid } = this.kind;
+    for (const path of await findParts(folder, fileNames, this.#context)) {
       try {
         await this.#addFile(path);
       } catch (error) {
         cancellationToken.throwIfCancelled();
-        logger.warn(`Failed to parse ${fileName}`, { error: messageOf(error) });
+        logger.warn(`Failed to parse ${fsApi.basename(path)}`, { error: messageOf(error) });
         const message = `The conversations in "${fsApi.basename(path)}" could not be read.`;
         pushWarning({ code: "UNREADABLE_CONVERSATIONS", message, leftOut: { files: 1 } });
         reportUnread({ uid: collectionUid });
@@ -88,8 +88,8 @@ export class ConversationList {
   #noteUnreadable(count: number): void {
     if (count === 0) return;
     this.unreadableCount += count;
-    const { fileName, collectionUid } = this.kind;
-    this.#context.logger.warn(`${count} conversations of ${fileName} can't be read`);
+    const { label, collectionUid } = this.kind;
+    this.#context.logger.warn(`${count} ${label} conversations can't be read`);
     this.#context.reportUnread({ uid: collectionUid });
   }
 

@@ -77,11 +77,12 @@ it("keeps what an archive lacks, and tells of files that are missing", async () 
   writeArchive(archive, {
     "manifest.js": `window.__THAR_CONFIG = ${JSON.stringify({ dataTypes: { tweets: { files } } })}`,
     "tweets.js": [rawTweet("1"), rawTweet("2")],
-    "tweets-part1.js": [rawTweet("3")],
     "direct-messages.js": [rawConversation("12-34", rawMessage("5"))],
     "account.js": [{ account: { accountId: "12" } }],
   });
-  const { datastoreGuid } = await importInThread(vault, "x-twitter", archive);
+  const { datastoreGuid, statistics: first } = await importInThread(vault, "x-twitter", archive);
+  expect(first.leftOut).toEqual({ files: 1 });
+  writeArchive(archive, { "tweets-part1.js": [rawTweet("3")] });
   const update = async () => {
     const { statistics } = await importInThread(vault, "x-twitter", archive, datastoreGuid);
     const { activity, missingParts, leftOut } = statistics;

@@ -16,7 +16,7 @@ export class LongPosts {
 
   async open(folder: string, context: PluginContext): Promise<void> {
     const { fsApi, logger, cancellationToken, pushWarning } = context;
-    for (const path of await findParts(folder, FILE_NAME, context)) {
+    for (const path of await findParts(folder, [FILE_NAME], context)) {
       try {
         for await (const item of readArchiveFile(path, context, "long post")) this.add(item);
       } catch (error) {

@@ -5,10 +5,11 @@ import { FEED_UID } from "./archive-blocks.ts";
 import { selectParts } from "./archive-list.ts";
 import { DIRECT_CONVERSATIONS, GROUP_CONVERSATIONS } from "./conversation-list.ts";
 import { readDataTypes } from "./read-data-types.ts";
+import { POST_FILES } from "./tweet-list.ts";
 
 /** By the blocks in which their items lie. */
 const LISTS = [
-  { fileName: "tweets.js", collectionUid: FEED_UID },
+  { fileNames: POST_FILES, collectionUid: FEED_UID },
   DIRECT_CONVERSATIONS,
   GROUP_CONVERSATIONS,
 ] as const;
@@ -18,8 +19,8 @@ export async function tellOfMissingFiles(folder: string, context: PluginContext)
   const { fsApi, pushWarning, reportUnread } = context;
   const found = await fsApi.readdir(fsApi.join(folder, "data"));
   const expected = listExpectedFiles(await readDataTypes(folder, context));
-  for (const { fileName, collectionUid: uid } of LISTS) {
-    for (const name of selectParts(expected, fileName).filter((each) => !found.includes(each))) {
+  for (const { fileNames, collectionUid: uid } of LISTS) {
+    for (const name of selectParts(expected, fileNames).filter((each) => !found.includes(each))) {
       const message = `The archive lacks “${name}”.`;
       pushWarning({ code: "X_FILE_MISSING", message, leftOut: { files: 1 } });
       reportUnread({ uid });

@@ -3,6 +3,11 @@ import { findParts, readArchiveFile } from "./archive-list.ts";
 import { readTweet, type Tweet } from "./archive-records.ts";
 import { LongPosts } from "./long-posts.ts";
 
+/** Archives call it "tweets.js" today, and "tweet.js" before. */
+export const MAIN_POST_FILES = ["tweets.js", "tweet.js"] as const;
+/** With the posts that only members of a community or friends could read. */
+export const POST_FILES = [...MAIN_POST_FILES, "community-tweet.js", "twitter-circle-tweet.js"] as const;
+
 /** The posts of an archive, in its order. They are read anew each time: all of them together may not fit into memory. */
 export class TweetList {
   count = 0;
@@ -15,7 +20,7 @@ export class TweetList {
   }
 
   async open(folder: string): Promise<void> {
-    this.#paths = await findParts(folder, "tweets.js", this.#context);
+    this.#paths = await findParts(folder, POST_FILES, this.#context);
     await this.longPosts.open(folder, this.#context);
   }
 

@@ -94,6 +94,28 @@ it("reads large files in their parts, and what can't be read costs only itself",
   expect(logs).toContain("Error processing tweet at index 1");
 });
 
+it("reads archives of all years, with what only some people could see", async () => {
+  const { tweet } = rawTweet("1");
+  const { dmConversation } = rawConversation("12-34", rawMessage("5"));
+  const { blocks, find } = await importArchive({
+    "tweet.js": [tweet],
+    "tweet-part1.js": [rawTweet("2")],
+    "community-tweet.js": [rawTweet("3")],
+    "twitter-circle-tweet.js": [rawTweet("4")],
+    "direct-message.js": [dmConversation],
+    "direct-message-group.js": [rawConversation("99", rawMessage("6"))],
+    "tweet_media/1-a.png": PICTURE,
+    "community_tweet_media/3-a.png": PICTURE,
+    "twitter_circle_tweet_media/4-a.png": PICTURE,
+    "direct_message_media/5-a.png": PICTURE,
+    "direct_message_group_media/6-a.png": PICTURE,
+  });
+  const uids = blocks.filter(({ is_boundary }) => !is_boundary).map(({ source_uid }) => source_uid);
+  expect(uids).toEqual(["1", "2", "3", "4", "dm-message-5", "group-message-6"]);
+  const withPictures = uids.filter((uid) => find(uid)?.metadata?.component_entities);
+  expect(withPictures).toEqual(["1", "3", "4", "dm-message-5", "group-message-6"]);
+});
+
 it("knows which media belong to which post", async () => {
   const { find, result } = await importArchive({
     "tweets.js": [rawTweet("1"), rawTweet("2")],
@@ -235,7 +257,7 @@ it("lists the targets of links in the order of the text", async () => {
 });
 
 it.each([
-  [{ "tweet.js": [] }, "Required file tweets.js not found in data folder"],
+  [{ "like.js": [] }, "Required file tweets.js not found in data folder"],
   [{ "tweets.js": "window.YTD.tweets.part0 = {}" }, "Invalid Twitter export format: Missing JSON array"],
   [{ "tweets.js": "window.YTD.tweets.part0 = [{}, {" }, "The file breaks off in post 2."],
 ])("refuses an archive without readable posts", async (files, message) => {

@@ -17,7 +17,7 @@ import { MediaLinks } from "./media-links.ts";
 import { mergeXTwitterAnalyses } from "./merge-analyses.ts";
 import type { XTwitterAnalysis } from "./source-analysis.ts";
 import { tellOfMissingFiles } from "./tell-of-missing-files.ts";
-import { TweetList } from "./tweet-list.ts";
+import { MAIN_POST_FILES, TweetList } from "./tweet-list.ts";
 
 interface XArchive {
   readonly tweets: TweetList;
@@ -53,7 +53,8 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
     const { path } = source;
     if (!(await fsApi.exists(path))) throw new Error(`Source path does not exist: ${path}`);
     if (!(await fsApi.stat(path)).isDirectory()) throw new Error("Source path is not a directory");
-    if (!(await fsApi.exists(fsApi.join(path, "data", "tweets.js")))) {
+    const found = MAIN_POST_FILES.map((name) => fsApi.exists(fsApi.join(path, "data", name)));
+    if (!(await Promise.all(found)).includes(true)) {
       throw new UnusableExportError("Required file tweets.js not found in data folder");
     }
     this.#state = { ...startState(), sourcePath: path };

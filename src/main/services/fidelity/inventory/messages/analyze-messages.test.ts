@@ -77,8 +77,8 @@ it("reads the posts of an archive of X, and each conversation once", async () =>
   });
   const { records } = await analyzeXTwitterSource(folder, undefined);
   expect(records.map(({ title, attributes }) => [title, attributes._rawContent.length])).toEqual([
-    ["x".repeat(80), 100],
     ["Tweet 42", 0],
+    ["x".repeat(80), 100],
     ["DM Conversation 1-2", "Hello\nagain".length],
   ]);
 });

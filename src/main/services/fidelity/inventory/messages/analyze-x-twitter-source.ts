@@ -2,8 +2,15 @@ import { randomInt } from "node:crypto";
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, extname, join } from "node:path";
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { selectParts } from "../../../../features/import-v2/plugins/x-twitter/archive-list.ts";
+import { POST_MEDIA_FOLDERS } from "../../../../features/import-v2/plugins/x-twitter/archive-media.ts";
 import { readTweet } from "../../../../features/import-v2/plugins/x-twitter/archive-records.ts";
+import {
+  DIRECT_CONVERSATIONS,
+  GROUP_CONVERSATIONS,
+} from "../../../../features/import-v2/plugins/x-twitter/conversation-list.ts";
 import { LongPosts } from "../../../../features/import-v2/plugins/x-twitter/long-posts.ts";
+import { MAIN_POST_FILES, POST_FILES } from "../../../../features/import-v2/plugins/x-twitter/tweet-list.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { buildInventory } from "../build-inventory.ts";
 import { sumCounts } from "../count-elements.ts";
@@ -16,12 +23,8 @@ import { type FormatDetection, stampVersion } from "../version-stamp.ts";
 
 export const X_TWITTER_MAX_EAGER_BYTES = MAX_EAGER_BYTES;
 
-const TWEETS_FILE = "tweets.js";
-/** Long lists go on in files of their own. */
-const TWEETS = /^tweets(?:-part\d+)?\.js$/;
-const LONG_POSTS = /^note-tweet(?:-part\d+)?\.js$/;
-const DIRECT_MESSAGES = /^direct-messages(?:-part\d+)?\.js$/;
-const GROUP_MESSAGES = /^(?:group-direct-messages|direct-messages-group)(?:-part\d+)?\.js$/;
+const LONG_POST_FILES = ["note-tweet.js"];
+const GROUP_MESSAGE_FILES = [...GROUP_CONVERSATIONS.fileNames, "group-direct-messages.js"];
 
 const ASSIGNMENT = /^\s*[\w.]+\s*=\s*/;
 /** "Sat Sep 10 01:52:13 +0000 2022" */
@@ -34,35 +37,36 @@ export async function analyzeXTwitterSource(
   versionInput: unknown,
 ): Promise<SourceInventory> {
   const dataFolder = join(sourcePath, "data");
-  if (!existsSync(join(dataFolder, TWEETS_FILE))) {
-    throw new Error(`x-twitter-analyzer: required file not found: data/${TWEETS_FILE} in ${sourcePath}`);
+  if (!MAIN_POST_FILES.some((name) => existsSync(join(dataFolder, name)))) {
+    throw new Error(
+      `x-twitter-analyzer: required file not found: data/${MAIN_POST_FILES[0]} in ${sourcePath}`,
+    );
   }
-  const isDataFile = (name: string) =>
-    [TWEETS, LONG_POSTS, DIRECT_MESSAGES, GROUP_MESSAGES].some((pattern) => pattern.test(name));
-  const paths = readdirSync(dataFolder)
-    .filter(isDataFile)
+  const read = [POST_FILES, LONG_POST_FILES, DIRECT_CONVERSATIONS.fileNames, GROUP_MESSAGE_FILES].flat();
+  const paths = selectParts(readdirSync(dataFolder), read)
     .sort()
     .map((name) => join(dataFolder, name));
   const dataSize = sumFileSizes(paths);
   refuseAboveLimit("x-twitter JS data", dataSize, X_TWITTER_MAX_EAGER_BYTES);
   const digest = new FramedDigest();
-  const files = paths.map((path) => {
+  const files = new Map<string, PlainRecord[]>();
+  for (const path of paths) {
     const text = readSourceText(path);
     digest.add(basename(path), text);
-    return { name: basename(path), items: parseDataFile(text) };
-  });
-  const itemsOf = (pattern: RegExp) =>
-    files.filter(({ name }) => pattern.test(name)).flatMap(({ items }) => items);
+    files.set(basename(path), parseDataFile(text));
+  }
+  const itemsOf = (fileNames: readonly string[]) =>
+    selectParts([...files.keys()], fileNames).flatMap((name) => files.get(name) ?? []);
   const longPosts = new LongPosts();
-  for (const item of itemsOf(LONG_POSTS)) longPosts.add(item);
-  const tweets = itemsOf(TWEETS).flatMap((item) => {
+  for (const item of itemsOf(LONG_POST_FILES)) longPosts.add(item);
+  const tweets = itemsOf(POST_FILES).flatMap((item) => {
     const tweet = readTweet(item);
     return tweet ? [buildTweetRecord(longPosts.complete(tweet))] : [];
   });
-  const conversations = [DIRECT_MESSAGES, GROUP_MESSAGES].flatMap((kind) =>
+  const conversations = [DIRECT_CONVERSATIONS.fileNames, GROUP_MESSAGE_FILES].flatMap((kind) =>
     withoutRepeated(itemsOf(kind)).map(buildConversationRecord),
   );
-  const media = scanTweetsMediaFolder(join(dataFolder, "tweets_media"));
+  const media = scanMediaFolders(POST_MEDIA_FOLDERS.map((name) => join(dataFolder, name)));
   const elements = sumCounts([NO_ENTITIES, ...tweets.map((tweet) => tweet.elements)]);
   const countMedia = (family: string) =>
     Object.entries(media.byMimeType).reduce(
@@ -136,12 +140,13 @@ function buildTweetRecord({ id_str, full_text, created_at, entities }: PlainReco
 /** Archives repeat conversations. The longest of those with one id has all messages. */
 function withoutRepeated(items: readonly PlainRecord[]): PlainRecord[] {
   const kept = new Map<unknown, PlainRecord>();
-  for (const { dmConversation } of items) {
-    if (!isRecord(dmConversation)) continue;
-    const id = dmConversation.conversationId ?? randomId();
+  for (const item of items) {
+    const conversation = "conversationId" in item ? item : item.dmConversation;
+    if (!isRecord(conversation)) continue;
+    const id = conversation.conversationId ?? randomId();
     const known = kept.get(id);
-    if (!known || recordsIn(dmConversation.messages).length > recordsIn(known.messages).length) {
-      kept.set(id, { ...dmConversation, conversationId: id });
+    if (!known || recordsIn(conversation.messages).length > recordsIn(known.messages).length) {
+      kept.set(id, { ...conversation, conversationId: id });
     }
   }
   return [...kept.values()];
@@ -168,14 +173,17 @@ function buildConversationRecord({ conversationId, messages }: PlainRecord): Sou
 const randomId = (): string => String(randomInt(2 ** 47));
 
 /** The pictures and videos of posts. What can't be examined is left out. */
-function scanTweetsMediaFolder(folder: string) {
+function scanMediaFolders(folders: readonly string[]) {
   const byMimeType: Record<string, number> = {};
   let total = 0;
   let sizeBytes = 0;
-  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
-    const stats = name.startsWith(".") ? undefined : statIfReadable(join(folder, name));
+  const paths = folders
+    .filter(existsSync)
+    .flatMap((folder) => readdirSync(folder).map((name) => join(folder, name)));
+  for (const path of paths) {
+    const stats = basename(path).startsWith(".") ? undefined : statIfReadable(path);
     if (!stats?.isFile()) continue;
-    const mimeType = mimeTypeOfExtension(extname(name).slice(1).toLowerCase()) ?? "application/octet-stream";
+    const mimeType = mimeTypeOfExtension(extname(path).slice(1).toLowerCase()) ?? "application/octet-stream";
     byMimeType[mimeType] = (byMimeType[mimeType] ?? 0) + 1;
     total += 1;
     sizeBytes += stats.size;
