@@ -56,9 +56,9 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  *   `import-v2/shared/vocabulary/` list both.
  * - Files are read through `context.fsApi`, which knows what the user has chosen. Temporary ones belong into
  *   `context.fsApi.getTempDir()`, which is cleared after the import.
- * - What is missing or can't be read costs only itself. `context.pushWarning` tells it to the person, in the report of
- *   the import; the logger only to us. Without any use for the source, throw an `UnusableExportError`.
- * - What is there but can't be read is also told with `context.reportUnread`, or an update may delete its blocks.
+ * - What is missing or can't be read costs only itself. An entry that fails goes to `reportFailedEntry`. Anything else is
+ *   told to the person by `context.pushWarning`, in the report of the import, and with `context.reportUnread`, or an update
+ *   may delete its blocks; the logger tells only us. Without any use for the source, throw an `UnusableExportError`.
  * - A database that another program may be using is read from a copy, which `takeSnapshot` makes.
  * - What an update finds unchanged in `context.knownBlocks` need not be read: `reportUnread` keeps it, with `isUnchanged`.
  * - A large source is written piece by piece with `flushBlocksToTempDb`; `transform` then returns no blocks.

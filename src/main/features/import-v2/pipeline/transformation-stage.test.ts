@@ -1,4 +1,7 @@
 import { describe, expect, it } from "vitest";
+import { CHATGPT } from "../../../../../shared/datasources/sources/chatgpt.ts";
+import { ICS_CALENDAR } from "../../../../../shared/datasources/sources/ics-calendar.ts";
+import { VCF_CONTACTS } from "../../../../../shared/datasources/sources/vcf-contacts.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { CancellationToken } from "../framework/cancellation-token.ts";
@@ -6,6 +9,7 @@ import type { PipelineReferences } from "../framework/pipeline-context.ts";
 import type { PluginBlockOutput } from "../framework/plugin-block-output.ts";
 import type { PluginResult } from "../framework/plugin-result.ts";
 import { tempDbBlock } from "../framework/testing/open-temp-database.ts";
+import { reportFailedEntry } from "../shared/report-failed-entry.ts";
 import type { ImportPlugin } from "./import-plugin.ts";
 import { ImportPluginRegistry } from "./import-plugin-registry.ts";
 import type { RemotePluginContext } from "./remote-plugin-context.ts";
@@ -132,6 +136,51 @@ describe("the blocks of a plugin", () => {
     const unseated = await transform(walk, { ...folder, refs: { regionScope: { rootId: 99 } } });
     await expect(unseated.run).rejects.toThrow("could not resolve a workspace_root for rootId 99");
     expect(newState(unseated.context)).toEqual([]);
+  });
+});
+
+describe("entries that fail", () => {
+  const failing =
+    (...blocks: readonly string[]): Execute =>
+    async (_, plugin) => {
+      const error = new Error("Odd");
+      reportFailedEntry(VCF_CONTACTS, { uid: "ann", name: "Ann Lee\n", error }, plugin);
+      reportFailedEntry(ICS_CALENDAR, { uid: undefined, name: "", error }, plugin);
+      reportFailedEntry(CHATGPT, { uid: "hi", name: "Trip", isPart: true, error }, plugin);
+      return result(blocks.map((uid) => block(uid)));
+    };
+
+  it("are named as left out, and an update keeps them", async () => {
+    const { context, run } = await transform(failing("bob"));
+    await run;
+    expect(context.leftOut).toEqual({ entries: 3 });
+    expect(context.warnings.map(({ message }) => message)).toEqual([
+      "[test] The contact “Ann Lee” could not be imported.",
+      "[test] An event could not be imported.",
+      "[test] Part of the conversation “Trip” could not be imported.",
+    ]);
+    expect(context.tempDb.all("SELECT name, state FROM source_part WHERE state <> 'read'")).toEqual([
+      { name: "ann", state: "unread" },
+      { name: "hi", state: "unread" },
+    ]);
+  });
+
+  it("fail the import only when no other is left", async () => {
+    await expect((await transform(failing())).run).rejects.toThrow("None of its entries could be imported.");
+    const updated = await transform(async (input, plugin) => {
+      plugin.reportUnread({ uid: "bob", isUnchanged: true });
+      return failing()(input, plugin);
+    });
+    await updated.run;
+  });
+
+  it("don't stand for a full disk", async () => {
+    const full = Object.assign(new Error("No space"), { code: "ENOSPC" });
+    const { run } = await transform(async (_, plugin) => {
+      reportFailedEntry(VCF_CONTACTS, { uid: "ann", name: "Ann", error: full }, plugin);
+      return result([block("bob")]);
+    });
+    await expect(run).rejects.toBe(full);
   });
 });
 

@@ -8,7 +8,9 @@ import type { TempDbBlock } from "../framework/temp-db-block.ts";
 import { toTempDbBlock } from "../framework/to-temp-db-block.ts";
 import { findEarlierImport } from "../plugins/filesystem/earlier-import.ts";
 import { buildLocalAiSyncSurface } from "../plugins/local-ai/sync/sync-surface.ts";
+import { ENTRY_FAILED } from "../shared/report-failed-entry.ts";
 import { findEarlierSource } from "../shared/source-files/earlier-source.ts";
+import { UnusableExportError } from "../shared/unusable-export-error.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { ExtractionMetadata } from "./extraction-stage.ts";
 import { type BlockSequence, maybeFoldWorkspaceRegion } from "./fold-workspace-region.ts";
@@ -154,6 +156,7 @@ export class TransformationStage implements ContextPipelineStage {
     context.emitProgress(95, "Finalizing transformation");
     const folded = await maybeFoldWorkspaceRegion(result.blocks, context, this.#vault);
     const blockCount = await takeBlocks(folded, metadata, context);
+    requireEntries(context);
     reportTransformation(blockCount, result, context);
     context.emitProgress(100, `Transformed ${blockCount} blocks`);
 
@@ -200,6 +203,18 @@ function reportTransformation(
   } else {
     logger.debug("[TransformationStage] No resources from plugin");
   }
+}
+
+// A calendar is an entry, too, but of no use without its events.
+const HAS_ENTRIES = `
+  SELECT 1 FROM new_state AS entry WHERE is_entry AND (structure_type <> 'set' OR EXISTS (
+    SELECT 1 FROM new_state AS child WHERE child.container = entry.source_uid))
+  UNION ALL SELECT 1 FROM source_part WHERE state = 'unchanged' LIMIT 1`;
+
+/** Where every entry failed, nothing was imported. */
+function requireEntries({ warnings, tempDb }: PipelineContext): void {
+  if (!warnings.some(({ code }) => code === ENTRY_FAILED) || tempDb.get(HAS_ENTRIES)) return;
+  throw new UnusableExportError("None of its entries could be imported.");
 }
 
 /** Answers how many blocks the import has. A plugin may have written them by itself. */
