@@ -26,10 +26,12 @@ itForAda("All files of a folder find their place after one click", async ({ ada 
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content);
 
   await ada.drop(folder);
+  await ada.read("These files aren’t copied");
   // As soon as there is a button at all.
   await ada.click("button", /^Import( all \d)?$/);
   await ada.read("Added 1 message");
   await ada.read("Added 1 event");
+  await ada.read("These files aren’t copied");
   await ada.click("link", /^Club/);
   await ada.read("Members.md");
   await ada.read("Plan.svg");

@@ -71,6 +71,7 @@ itForAda(
     await ada.read("Update “Ann’s chats”");
     await ada.read("Where should it go?");
     expect(await ada.examine("button", "Import all 2")).toMatchObject({ disabled: true });
+    await ada.read("First say where each goes.");
     await ada.click("combobox", "Where “unnamed.zip” goes");
     await ada.click("option", "Update “ChatGPT”");
     await ada.click("button", "Import all 2");

@@ -4,6 +4,8 @@ export interface ImportGuide {
   readonly brings: string;
   /** How the export comes out of its service, and into the window. */
   readonly steps: readonly string[];
+  /** What people have to know before an import, and after it. */
+  readonly caveat?: string;
   /** The file by which an export is known. Without one, any file of a supported type will do. */
   readonly mainFile?: {
     readonly name: string;

@@ -35,10 +35,11 @@ export const FILESYSTEM: ImportableDatasource = {
         "All files of a folder as a list that can be searched, with the text of its PDF, Word, Markdown, CSV and plain text files",
       steps: [
         "Choose the folder. What lies in its subfolders comes along.",
-        "Your files stay where they are, and as they are: Kestrune only remembers where to find them.",
         "Of web pages, source code, logs and all other files, searches know only the names.",
         "Choose the same folder again later, and only what has changed is brought in.",
       ],
+      caveat:
+        "These files aren’t copied: the vault has only their names and texts. Keep them where they are.",
     },
     manifest: {
       version: "1.0.0",

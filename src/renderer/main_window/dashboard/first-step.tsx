@@ -18,8 +18,7 @@ export function FirstStep() {
     <div className="flex max-w-lg flex-col items-start py-6">
       <h2 className="text-xl font-semibold">Bring in your first records</h2>
       <p className="mt-2 text-base text-text-secondary">
-        Kestrune copies them into this vault, on this computer, and makes them searchable. The originals stay
-        as they are.
+        Kestrune makes them searchable in this vault, on this computer. The originals stay as they are.
       </p>
       <ImportButton size="large" className="mt-6" />
       <section aria-labelledby="importers" className="mt-10">

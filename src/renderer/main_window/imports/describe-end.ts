@@ -28,6 +28,10 @@ export function describeOutcome(run: ImportRun): string {
   return describeNoEntries(entries);
 }
 
+/** What people have to know about what they have imported for the first time. */
+export const findCaveat = (run: ImportRun): string | undefined =>
+  nameDeed(run) === "import" ? findImporter(run.datasourceName)?.guide.caveat : undefined;
+
 /** "Left out: 3 entries, 1 file, the text of 2 files". */
 export function describeLeftOut({ entries, files, texts, parts }: LeftOut = {}): string | undefined {
   const missing = [

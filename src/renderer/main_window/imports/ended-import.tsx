@@ -6,7 +6,7 @@ import { hrefTo } from "../routing/route.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../sources/ai-access.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
-import { describeKept, describeLeftOut, describeOutcome } from "./describe-end.ts";
+import { describeKept, describeLeftOut, describeOutcome, findCaveat } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
 import { TextWithActions } from "./text-with-actions.tsx";
@@ -20,6 +20,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
   const leftOut = describeLeftOut(outcome?.leftOut);
   const kept = describeKept(run);
+  const caveat = findCaveat(run);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
   const { icon: Icon, name: kind } = kindOf(datasourceName || (datastore?.datasourceName ?? ""));
   const isDone = state === "completed";
@@ -70,6 +71,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
             )}
             {kept && `. ${kept}`}
             {isClosed && ". The assistant can’t read it until you allow it."}
+            {caveat && <span className="block">{caveat}</span>}
           </p>
         ) : (
           <Mishap run={run} isOpen={isOpen} />

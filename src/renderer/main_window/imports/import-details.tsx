@@ -3,7 +3,7 @@ import { ImportEvaluation } from "../evaluation/import-evaluation.tsx";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { formatDuration } from "../formats/times.ts";
 import { FolderPath } from "../vaults/folder-path.tsx";
-import { describeKept, describeOutcome } from "./describe-end.ts";
+import { describeKept, describeOutcome, findCaveat } from "./describe-end.ts";
 import { useEarlierImport } from "./earlier-imports.ts";
 import { isWholePath } from "./recognise-export.ts";
 import { useImportRun } from "./use-import-run.ts";
@@ -25,6 +25,7 @@ export default function ImportDetails(details: ImportDetailsProps) {
   const { source, outcome, operation, isRereading } = run;
   const { entries, files, durationMs } = outcome ?? {};
   const kept = describeKept(run, MOST_NAMED);
+  const caveat = findCaveat(run);
   // An export that was packed is read from a folder of its own, which is gone.
   const isElsewhere = operation !== "reparse" && !isRereading && source !== undefined && isWholePath(source);
   const facts = [
@@ -37,6 +38,7 @@ export default function ImportDetails(details: ImportDetailsProps) {
   ] as const;
   return (
     <ImportEvaluation {...details} summary={describeOutcome(run)} warnings={warnings}>
+      {caveat && <p className="mb-3 max-w-prose">{caveat}</p>}
       {kept && <p className="mb-3 max-w-prose break-words">{kept}.</p>}
       <Facts facts={facts} />
     </ImportEvaluation>

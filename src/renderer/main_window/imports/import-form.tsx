@@ -40,7 +40,7 @@ import { separateKnown } from "./several/separate-known.ts";
 import { openSeveralOf } from "./several/several-draft.ts";
 import { startImport } from "./start-import.ts";
 import { nameFiles, suggestName } from "./suggest-name.ts";
-import { TargetChoice } from "./target-choice.tsx";
+import { TargetChoice, UPDATE_THERE } from "./target-choice.tsx";
 import { useOpenForm } from "./use-open-form.ts";
 import { useSettled } from "./use-settled.ts";
 
@@ -196,6 +196,7 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
       }
     >
       <form ref={form} onSubmit={submit} className="flex flex-col gap-6">
+        {importer.guide.caveat && <p className="text-text-secondary">{importer.guide.caveat}</p>}
         <ExportField
           importer={importer}
           paths={draft.paths}
@@ -248,6 +249,9 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
           <>
             {!updated && !follower && hasChoice && (
               <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
+            )}
+            {found.folderContents && !target && updatable.length > 0 && (
+              <p className="text-text-secondary">{UPDATE_THERE}</p>
             )}
             {targetGuid === null && found.files && importer.supportsMultipleFiles && (
               <div>

@@ -28,6 +28,9 @@ const HINTS_ON_FILES = {
   make: "These are other files, or to be kept apart from what is here.",
 };
 
+/** For a folder, which makes a source of its own: the files of two would take turns in one. */
+export const UPDATE_THERE = "To update another source with it, choose “Update now” there.";
+
 /** Whether the import brings a source up to date or makes a new one. To guess would double records, or mix them. */
 export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
   const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;

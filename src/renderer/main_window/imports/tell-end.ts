@@ -2,7 +2,7 @@ import { countOf } from "../formats/numbers.ts";
 import { notify, putToast, toastStore } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
-import { describeEnd, nameDeed } from "./describe-end.ts";
+import { describeEnd, findCaveat, nameDeed } from "./describe-end.ts";
 import { type ImportRun, isLeftToInbox } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;
@@ -21,7 +21,8 @@ export function tellEnd(run: ImportRun): void {
   const name = datastoreName ? `“${datastoreName}”` : "A source";
   const seeWhy = { label: "See why", run: () => goTo(`/imports/${encodeURIComponent(importId)}`) };
   if (state === "completed") {
-    const told = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run)}.`;
+    const end = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run)}.`;
+    const told = [end, findCaveat(run)].filter(Boolean).join(" ");
     if (outcome?.leftOut) {
       notify("warning", told, { duration: READING_TIME_MS, action: seeWhy });
       return;

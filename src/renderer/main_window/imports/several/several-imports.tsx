@@ -22,6 +22,7 @@ import type { FoundExport } from "../recognise-export.ts";
 import { Refused } from "../refused.tsx";
 import { startImport } from "../start-import.ts";
 import { listBroughtByOthers } from "./list-brought-by-others.ts";
+import { nameRows } from "./name-rows.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
 import {
@@ -49,6 +50,7 @@ export function SeveralImports() {
     recognitions.map(({ data }) => data),
     datastores,
   );
+  const names = nameRows(rows);
   const ready = plans.filter((plan) => plan.isReady).toSorted(byAge);
   const openCount = plans.filter((plan) => plan.isOpen).length;
   // One click is to take all of them.
@@ -125,6 +127,7 @@ export function SeveralImports() {
             <SeveralRowFields
               key={`${plan.row.paths[0]} ${plan.row.kinds.join()}`}
               plan={plan}
+              title={names[index]!}
               isLooking={recognitions[index]!.isLoading}
               error={recognitions[index]!.error}
             />
@@ -150,10 +153,11 @@ export function SeveralImports() {
         )}
         {start.isError && <Problem what="Not all imports could be started." error={start.error} />}
         {rows.length > 0 && (
-          <div>
+          <div className="flex items-center gap-3">
             <Button type="submit" kind="primary" disabled={!isReady} busy={start.isPending}>
               {label}
             </Button>
+            {openCount > 0 && <span className="text-text-secondary">First say where each goes.</span>}
           </div>
         )}
       </form>

@@ -12,6 +12,7 @@ import { NAME_TAKEN } from "../new-source-fields.tsx";
 import { takeStep } from "../open-dropped.ts";
 import { nameWithPrice } from "../price-of-kind.ts";
 import { Refused } from "../refused.tsx";
+import { UPDATE_THERE } from "../target-choice.tsx";
 import type { RowPlan } from "./plan-rows.ts";
 import { changeRow, removeRow, takeStepInRow } from "./several-draft.ts";
 
@@ -20,18 +21,18 @@ const TOGETHER = "together";
 
 interface SeveralRowFieldsProps {
   readonly plan: RowPlan;
+  readonly title: string;
   readonly isLooking: boolean;
   readonly error: Error | null;
 }
 
 /** What one of the exports is, and where it goes. */
-export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsProps) {
+export function SeveralRowFields({ plan, title, isLooking, error }: SeveralRowFieldsProps) {
   const { row, importer, found, exportCount, updatable, target, companion, isJoining } = plan;
   const { isOpen, name, perFileNames } = plan;
   // Until the export is known, it may still turn out to belong to a source.
   const isNew = !target && !isOpen && !isJoining && (found !== undefined || updatable.length === 0);
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
-  const files = row.paths.length > 1 ? countOf(row.paths.length, "file") : row.name;
   const mistake = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : undefined;
   const kinds = row.possibleKinds.filter(({ kind }) => findImporter(kind));
   return (
@@ -39,7 +40,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
       <Icon aria-hidden className="mt-1.5 size-4 shrink-0 text-text-tertiary" />
       <div className="min-w-0 flex-1">
         <p className="py-1 wrap-anywhere" title={row.paths.join("\n")}>
-          <span className="font-medium">{files}</span>
+          <span className="font-medium">{title}</span>
           <span className="text-text-secondary">
             {found && exportCount > 1 && `, the latest of ${exportCount} exports in it, “${found.name}”`}
             {row.paths.length === 1 && row.fileCount !== undefined && row.fileCount > 1 && (
@@ -49,6 +50,10 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
             {isLooking && ", looking into it…"}
           </span>
         </p>
+        {importer?.guide.caveat && <p className="mb-1 text-text-secondary">{importer.guide.caveat}</p>}
+        {found?.folderContents && !target && updatable.length > 0 && (
+          <p className="mb-1 text-text-secondary">{UPDATE_THERE}</p>
+        )}
         {mistake && <p className="mb-1 text-accent-destructive wrap-anywhere">{mistake}</p>}
         {!mistake && plan.obstacle && (
           <div className="mb-1 flex text-accent-destructive">
@@ -58,7 +63,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
         <div className="flex flex-wrap items-center gap-2">
           {kinds.length > 1 || !importer ? (
             <Select
-              label={`What “${files}” is`}
+              label={`What “${title}” is`}
               placeholder="What is it?"
               value={row.kind ?? ""}
               options={kinds.map(({ kind, leftOutCount }) => ({
@@ -75,7 +80,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           )}
           {found && (updatable.length > 0 || companion) && !row.isPerFile && !found.folderContents && (
             <Select
-              label={`Where “${files}” goes`}
+              label={`Where “${title}” goes`}
               placeholder="Where should it go?"
               value={isOpen ? "" : isJoining ? TOGETHER : (target?.guid ?? NEW_SOURCE)}
               options={[
@@ -96,7 +101,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           {importer && isNew && !perFileNames && (
             <div className="min-w-40 flex-1">
               <TextInput
-                aria-label={`Name of the source for “${files}”`}
+                aria-label={`Name of the source for “${title}”`}
                 value={name}
                 onChange={(event) => changeRow(row, { sourceName: event.target.value })}
               />
@@ -104,7 +109,7 @@ export function SeveralRowFields({ plan, isLooking, error }: SeveralRowFieldsPro
           )}
         </div>
       </div>
-      <IconButton icon={X} label={`Leave out “${files}”`} onClick={() => removeRow(row)} />
+      <IconButton icon={X} label={`Leave out “${title}”`} onClick={() => removeRow(row)} />
     </li>
   );
 }
