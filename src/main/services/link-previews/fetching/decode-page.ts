@@ -1,11 +1,11 @@
-import { isUtf8 } from "node:buffer";
 import sniffHtmlEncoding from "html-encoding-sniffer";
+import { encodingOf } from "../../../../../shared/decode-text.ts";
 
 /** Reads the page as browsers do. */
 export function decodePage(bytes: Uint8Array, declaredCharset: string | undefined): string {
   const encoding = sniffHtmlEncoding(bytes, {
     ...(declaredCharset !== undefined && { transportLayerEncodingLabel: declaredCharset }),
-    defaultEncoding: isUtf8(bytes) ? "UTF-8" : "windows-1252",
+    defaultEncoding: encodingOf(bytes),
   });
   return createDecoder(encoding).decode(bytes);
 }

@@ -1,5 +1,5 @@
-import { isUtf8 } from "node:buffer";
 import { z } from "zod";
+import { decodeText } from "../../../../../../shared/decode-text.ts";
 import { readSpeakerLine } from "./parse-transcript.ts";
 
 /** Cuts between turns and between paragraphs. */
@@ -24,15 +24,7 @@ export const delimitersSchema = z.array(delimiterRuleSchema).readonly().default(
 
 /** A text in whatever encoding its program wrote it, with line feeds alone. */
 export function decodeTranscript(bytes: Uint8Array): string {
-  const text = new TextDecoder(encodingOf(bytes)).decode(bytes);
-  return text.replace(/\r\n?/g, "\n");
-}
-
-function encodingOf(bytes: Uint8Array): string {
-  const [first, second] = bytes;
-  if (first === 0xff && second === 0xfe) return "utf-16le";
-  if (first === 0xfe && second === 0xff) return "utf-16be";
-  return isUtf8(bytes) ? "utf-8" : "windows-1252";
+  return decodeText(bytes).replace(/\r\n?/g, "\n");
 }
 
 export function cutText(text: string, [rule = {}]: readonly DelimiterRule[]): string[] {

@@ -3,9 +3,9 @@
  * reads all of the kind again, and otherwise only those that have changed.
  */
 export const DOCUMENT_VERSIONS: Readonly<Record<string, number>> = {
-  markdown: 3,
-  text: 1,
+  markdown: 4,
+  text: 2,
   word: 3,
   pdf: 3,
-  csv: 3,
+  csv: 4,
 };

@@ -1,3 +1,4 @@
+import { isAscii } from "node:buffer";
 import { readFileSync } from "node:fs";
 import { decodeText, encodingOf } from "../../../../../../../shared/decode-text.ts";
 import type { PluginContext } from "../../../framework/plugin-context.ts";
@@ -5,6 +6,7 @@ import type { PluginContext } from "../../../framework/plugin-context.ts";
 type FileReader = Pick<PluginContext["fsApi"], "createReadStream" | "validateReadable" | "toPhysicalPath">;
 
 const PIECE_CHARS = 1_000_000;
+const ASCII = new TextDecoder();
 
 /** What is larger was printed by a program, and wouldn't fit into the memory together with its blocks. */
 export const WHOLE_TEXT_BYTES = 4_000_000;
@@ -20,8 +22,9 @@ export async function* readTextPieces(path: string, files: FileReader): AsyncGen
   let decoder: TextDecoder | undefined;
   let text = "";
   for await (const chunk of files.createReadStream(path) as AsyncIterable<Uint8Array>) {
-    decoder ??= new TextDecoder(encodingOf(chunk));
-    text += decoder.decode(chunk, { stream: true });
+    // ASCII looks the same in all encodings.
+    if (!isAscii(chunk)) decoder ??= new TextDecoder(encodingOf(chunk));
+    text += (decoder ?? ASCII).decode(chunk, { stream: true });
     while (text.length > PIECE_CHARS) {
       const end = findEnd(text);
       yield withUnixLines(text.slice(0, end));

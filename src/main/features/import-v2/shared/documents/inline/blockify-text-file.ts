@@ -1,4 +1,4 @@
-import { decodeText, encodingOf } from "../../../../../../../shared/decode-text.ts";
+import { decodeText } from "../../../../../../../shared/decode-text.ts";
 import { MarkdownSource } from "../../markdown/markdown-source.ts";
 import { type BlockifyMarkdownOptions, createBlock, startWalk } from "../../markdown/markdown-walk.ts";
 import { cutTypedText } from "../../markdown/typed-text.ts";
@@ -29,8 +29,7 @@ export async function blockifyTextFile(input: BlockifierInput): Promise<Blockifi
 }
 
 function readText(bytes: Uint8Array): string {
-  const isWide = encodingOf(bytes) !== "utf-8";
-  const text = isWide || !bytes.includes(0) ? decodeText(bytes) : "\0";
+  const text = decodeText(bytes);
   if (text.includes("\0")) throw new Error("The file holds something else than text");
   return text;
 }

@@ -1,21 +1,18 @@
-import { isUtf8 } from "node:buffer";
 import { decodeWords } from "postal-mime";
+import { decodeText } from "../../../../../../../../shared/decode-text.ts";
 
-const WINDOWS_1252 = new TextDecoder("windows-1252");
 const ADDRESS_CHARACTERS = /[\w.%+@-]+/g;
 const ADDRESS = /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
 /** No mail system takes a longer one, and testing it would take minutes. */
 const MAX_ADDRESS_LENGTH = 320;
 
-/** The text of a header value that has one character for each byte. */
+/**
+ * The text of a header value that has one character for each byte. Headers should be ASCII, but newer programs write UTF-8
+ * all the same, and old ones what their computer uses.
+ */
 export function decodeHeaderField(value: string): string {
-  const text = /[\x80-\xff]/.test(value) ? decodeBytes(Buffer.from(value, "latin1")) : value;
+  const text = /[\x80-\xff]/.test(value) ? decodeText(Buffer.from(value, "latin1")) : value;
   return text.includes("=?") ? decodeWords(text) : text;
-}
-
-/** Headers should be ASCII. Newer programs write UTF-8 all the same, old ones what their computer uses. */
-function decodeBytes(bytes: Buffer): string {
-  return isUtf8(bytes) ? bytes.toString() : WINDOWS_1252.decode(bytes);
 }
 
 export function decodeAllHeaders(headers: ReadonlyMap<string, readonly string[]>): Map<string, string[]> {

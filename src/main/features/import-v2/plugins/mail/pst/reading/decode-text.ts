@@ -1,5 +1,5 @@
-import { isUtf8 } from "node:buffer";
 import { decode, encodingExists } from "iconv-lite";
+import { decodeText as decodeUnnamed } from "../../../../../../../../shared/decode-text.ts";
 
 /** Those that go by other names than their numbers. */
 const NAMES: Readonly<Record<number, string>> = {
@@ -19,6 +19,5 @@ const NAMES: Readonly<Record<number, string>> = {
 /** Reads a text in the code page that its source names. Without one, or with one that nobody knows, the bytes decide. */
 export function decodeText(bytes: Uint8Array, codePage?: number): string {
   const name = codePage === undefined ? "" : (NAMES[codePage] ?? `cp${codePage}`);
-  const known = name && encodingExists(name) ? name : undefined;
-  return decode(bytes, known ?? (isUtf8(bytes) ? "utf8" : "cp1252"));
+  return name && encodingExists(name) ? decode(bytes, name) : decodeUnnamed(bytes);
 }
