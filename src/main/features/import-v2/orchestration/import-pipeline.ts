@@ -172,7 +172,10 @@ export class ImportPipeline {
     const tempDb = await tempDbs.create(importId);
     // Only the worker works with it.
     await tempDb.close();
-    const executionContext = await this.#buildExecutionContext(importInput, vault, tempDir);
+    const executionContext = {
+      ...(await this.#buildExecutionContext(importInput, vault, tempDir)),
+      givenSource: request.source,
+    };
     cancellationToken.throwIfCancelled();
     this.#requireTime();
     const datastoreFindings = datastoreId && takeDatastoreFindings(datastoreId);

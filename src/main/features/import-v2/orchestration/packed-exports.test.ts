@@ -127,25 +127,63 @@ it("says why an archive can't be imported, and keeps nothing of it", async () =>
   expect(started.vault().all("SELECT 1 FROM datastore")).toEqual([]);
 });
 
-it("unpacks an archive again when its first import was cut off", async () => {
-  const notes = Array.from({ length: 200 }, (_, index) => ({
-    name: `${index}.md`,
-    content: "Tea\n\n".repeat(20),
-  }));
-  const path = packed("Notes.zip", ...notes);
-  const { eventBus, imports, vault } = started;
-  const answer = await imports.handleStartImport(request(path));
-  const state = () => vault().all<{ status: string }>("SELECT status FROM datastore")[0]?.status;
-  await expect.poll(state, { ...PATIENCE, interval: 1 }).toBe("pending");
-  await imports.shutdown();
-  expect(state()).toBe("pending");
+const notes = Array.from({ length: 200 }, (_, index) => ({
+  name: `${index}.md`,
+  content: "Tea\n\n".repeat(20),
+}));
+const toMessage = (text: string, index: number) => ({ uuid: `m${index}`, sender: "human", text });
+const conversation = {
+  uuid: "c",
+  name: "Tea",
+  created_at: "2024-05-01T10:00:00Z",
+  chat_messages: Array.from({ length: 400 }, (_, index) => toMessage("Green", index)),
+};
+const project = {
+  uuid: "p",
+  name: "Tea house",
+  docs: [{ uuid: "m", filename: "Menu.md", content: "Green", created_at: "2024-05-01T10:00:00Z" }],
+};
 
-  const next = new ImportV2Subsystem(eventBus);
-  onTestFinished(() => next.shutdown());
-  await next.initialize({ tempDir });
-  const retry = await next.retryInterruptedImport(answer.importId, { triggeredBy: "user" });
-  expect(retry).toMatchObject({ ok: true });
-  await expect.poll(state, PATIENCE).toBe("active");
-  expect(titles()).toHaveLength(200);
-  await expect.poll(leftovers, PATIENCE).toEqual([]);
-});
+it.each([
+  { datasourceName: "markdown", archives: { "Notes.zip": notes }, entryCount: 200 },
+  {
+    datasourceName: "claude",
+    archives: {
+      "conversations-000.zip": [{ name: "conversations.json", content: JSON.stringify([conversation]) }],
+      "projects-000.zip": [{ name: "projects/p.json", content: JSON.stringify(project) }],
+    },
+    entryCount: 2,
+  },
+])(
+  "unpacks again what a first import for $datasourceName came in when that was cut off",
+  async ({ datasourceName, archives, entryCount }) => {
+    const files = Object.entries(archives).map(([name, content]) => ({
+      path: packed(name, ...content),
+      name,
+      size: 0,
+    }));
+    const source: ImportInput["source"] =
+      files.length === 1 ? { type: "file", ...files[0]! } : { type: "files", files };
+    const leftOut = [{ name: "All.zip", reason: "Photos stay out.", fileCount: 7 }];
+    const { eventBus, events, imports, vault } = started;
+    const answer = await imports.handleStartImport(
+      request("", { datasourceName, source, metadata: { leftOut } }),
+    );
+    const state = () => vault().all<{ status: string }>("SELECT status FROM datastore")[0]?.status;
+    await expect.poll(state, { ...PATIENCE, interval: 1 }).toBe("pending");
+    await imports.shutdown();
+    expect(state()).toBe("pending");
+
+    const next = new ImportV2Subsystem(eventBus);
+    onTestFinished(() => next.shutdown());
+    await next.initialize({ tempDir });
+    const retry = await next.retryInterruptedImport(answer.importId, { triggeredBy: "user" });
+    expect(retry).toMatchObject({ ok: true });
+    await expect.poll(state, PATIENCE).toBe("active");
+    expect(titles()).toHaveLength(entryCount);
+    await expect.poll(leftovers, PATIENCE).toEqual([]);
+    // As the first result would have told.
+    const findEnd = () => events.find(([type]) => /^\w+:v2:completed$/.test(type))?.[1];
+    await expect.poll(findEnd, PATIENCE).toMatchObject({ statistics: { leftOut: { files: 7 } } });
+  },
+);

@@ -37,7 +37,7 @@ export async function initializeImportRecords(
   const datastore =
     isReparse || input.datastoreId
       ? findDatastore(vault, input.datastoreId)
-      : createDatastore(vault, importId, datasourceName, input);
+      : createDatastore(vault, context, datasourceName);
   if (!isReparse) {
     persistReadwiseIntakeMetadata(vault, input, datastore.id);
     const metadata = createRawDatastoreMetadataKv(vault.raw);
@@ -71,9 +71,8 @@ function findDatastore(vault: WorkerDbClient, guid: string | undefined): TargetD
 /** The datastore bears the id of its first import, by which the application knows it from the start. */
 function createDatastore(
   vault: WorkerDbClient,
-  guid: string,
+  { importId: guid, input, executionContext }: PipelineContext,
   datasourceName: string,
-  input: ImportInput,
 ): TargetDatastore {
   const { datastoreName: name, datastoreDescription } = input;
   const sourceUri = deriveSourcePlace(input);
@@ -90,17 +89,18 @@ function createDatastore(
     );
     const id = Number(lastInsertRowid);
     keepRecoverySource(createRawDatastoreMetadataKv(vault.raw), id, {
-      ...input,
-      source: lastingSourceOf(input),
+      source: lastingSourceOf(input, executionContext.givenSource),
+      pluginConfig: input.pluginConfig,
+      leftOut: input.metadata?.leftOut,
     });
     return { id, guid, name, datasourceId, status };
   });
 }
 
 /** What was unpacked for the import alone is unpacked again when that is repeated. */
-function lastingSourceOf({ source, metadata }: ImportInput): ImportInput["source"] {
+function lastingSourceOf({ source, metadata }: ImportInput, givenSource = source): ImportInput["source"] {
   const path = metadata?.originalSourceUri;
-  return path ? { type: "file", path, name: basename(path), size: 0 } : source;
+  return path ? { type: "file", path, name: basename(path), size: 0 } : givenSource;
 }
 
 function getOrCreateDatasource(transaction: WorkerDbTransaction, name: string, now: number): number {

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
+import type { ImportInput, LeftOutFiles } from "../../../../../shared/imports/import-input.ts";
 import type { DatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 
 /** Holds what an interrupted first import is to be repeated from. The datastore's address tells only a part of it. */
@@ -13,6 +13,7 @@ const RecoverySourceSchema = z.object({
     (value) => typeof value === "object" && value !== null && "type" in value,
   ),
   pluginConfig: z.record(z.string(), z.unknown()).optional(),
+  leftOut: z.custom<readonly LeftOutFiles[]>(Array.isArray).optional(),
 });
 
 export type RecoverySource = z.infer<typeof RecoverySourceSchema>;
@@ -20,9 +21,9 @@ export type RecoverySource = z.infer<typeof RecoverySourceSchema>;
 export function keepRecoverySource(
   metadata: DatastoreMetadataKv,
   datastoreId: number,
-  { source, pluginConfig }: ImportInput,
+  { pluginConfig, ...noted }: RecoverySource,
 ): void {
-  const text = JSON.stringify({ source, pluginConfig: withoutSecrets(pluginConfig) });
+  const text = JSON.stringify({ ...noted, pluginConfig: withoutSecrets(pluginConfig) });
   metadata.write(datastoreId, RECOVERY_SOURCE_KEY, text);
 }
 

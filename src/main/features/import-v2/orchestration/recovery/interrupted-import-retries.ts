@@ -110,8 +110,9 @@ export class InterruptedImportRetries {
     const { dispatcher, reprocessor } = this.#parts;
     const { id, guid, name, sourceUri } = datastore;
     // The very request of the first import, as far as it is known.
-    const known = readRecoverySource(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);
-    if (!sourceUri && !known) return reprocessor.handleReprocess({ datastoreId: guid }, { triggeredBy });
+    const noted = readRecoverySource(createQueryBuilderDatastoreMetadataKv(vault.connect()), id);
+    const { leftOut, ...known } = noted ?? {};
+    if (!sourceUri && !noted) return reprocessor.handleReprocess({ datastoreId: guid }, { triggeredBy });
     const input = { ...(await buildRetryImportInputFromRow(datastore, triggeredBy, retryCount)), ...known };
     const { datasourceName, source } = input;
     const details = { datastoreGuid: guid, sourceType: source.type, datasourceName, triggeredBy, retryCount };
@@ -121,6 +122,7 @@ export class InterruptedImportRetries {
       vaultId: vault.id,
       metadata: {
         ...input.metadata,
+        ...(leftOut && { leftOut }),
         resolvedDatastoreNumericId: id,
         resolvedDatastoreGuid: guid,
         resolvedDatastoreName: name,
