@@ -86,6 +86,7 @@ function recallBlocks(): KnownBlocks {
     tempDb.get<{ metadata: string }>("SELECT metadata FROM new_state WHERE source_uid = ?", uid);
   return {
     find: () => undefined,
+    contentOf: () => undefined,
     childrenOf: () => [],
     rootsFrom: () => [],
     countChildren: (uid) =>

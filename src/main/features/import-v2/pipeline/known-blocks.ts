@@ -21,6 +21,7 @@ const FIND_CHILDREN = `${SELECT_KNOWN}
 
 const COUNT_CHILDREN = `
   SELECT COUNT(*) FROM block WHERE container = (SELECT _id FROM block WHERE datastore = ? AND source_uid = ?)`;
+const FIND_CONTENT = "SELECT content FROM block WHERE datastore = ? AND source_uid = ?";
 const FIND_METADATA = "SELECT metadata FROM block WHERE datastore = ? AND source_uid = ?";
 const FIND_ROOTS = `
   SELECT source_uid AS uid, metadata FROM block
@@ -37,6 +38,7 @@ export interface KnownBlocks {
   /** In their order. */
   childrenOf(uid: string): readonly KnownBlock[];
   countChildren(uid: string): number;
+  contentOf(uid: string): string | undefined;
   metadataOf(uid: string): BlockMetadata | undefined;
   /** Those at the top whose names begin so. */
   rootsFrom(start: string): readonly KnownMetadata[];
@@ -51,6 +53,7 @@ export function findKnownBlocks(
   const findBlock = raw.prepare<[number, string], KnownBlock>(FIND_BLOCK);
   const findChildren = raw.prepare<[number, string], KnownBlock>(FIND_CHILDREN);
   const countChildren = raw.prepare<[number, string], number>(COUNT_CHILDREN).pluck();
+  const findContent = raw.prepare<[number, string], string>(FIND_CONTENT).pluck();
   const findMetadata = raw.prepare<[number, string], string | null>(FIND_METADATA).pluck();
   const findRoots = raw.prepare<[number, string, string], { uid: string; metadata: string | null }>(
     FIND_ROOTS,
@@ -59,6 +62,7 @@ export function findKnownBlocks(
     find: (uid) => findBlock.get(datastoreId, uid),
     childrenOf: (uid) => findChildren.all(datastoreId, uid),
     countChildren: (uid) => countChildren.get(datastoreId, uid) ?? 0,
+    contentOf: (uid) => findContent.get(datastoreId, uid),
     metadataOf: (uid) => parseRecord(findMetadata.get(datastoreId, uid)),
     rootsFrom: (start) =>
       findRoots

@@ -15,3 +15,6 @@ export function classifyChatType(type: string | null | undefined): ChatKind {
   if (CHANNELS.has(type ?? "")) return "channel";
   return GROUPS.has(type ?? "") ? "group" : "private";
 }
+
+/** The lists of chats in an export, the second one of those that people have left. */
+export const CHAT_LISTS = ["chats", "left_chats"] as const;

@@ -58,6 +58,8 @@ export class ExportBlocks {
   readonly #createBlock: AbstractBasePlugin["createBlock"];
   readonly #media: ExportMedia;
   readonly #knownBlocks: KnownBlocks | undefined;
+  /** Those of the last messages, by their chats. */
+  readonly #lastTimes = new Map<string, Date>();
 
   constructor(createBlock: AbstractBasePlugin["createBlock"], media: ExportMedia, knownBlocks?: KnownBlocks) {
     this.#createBlock = createBlock;
@@ -148,7 +150,11 @@ export class ExportBlocks {
   ): PluginBlockOutput {
     // The one that is answered may also be in another chat.
     const answered = record.reply_to_peer_id == null ? message.reply_to_message_id : undefined;
-    const time = timeOfMessage(message, sourceUid, this.#knownBlocks) ?? new Date(0);
+    const time =
+      timeOfMessage(message, sourceUid, this.#knownBlocks) ??
+      this.#lastTimes.get(place.chatUid) ??
+      new Date(0);
+    this.#lastTimes.set(place.chatUid, time);
     const { component_entities: components = [], ...described } = extractMessageEntity(message, {
       ...place,
       time,

@@ -6,13 +6,13 @@ import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 
 const CHUNK_BYTES = 1024 * 1024;
 
-/** Where the lists of messages stand: in the file itself, or in each chat of "chats" and "left_chats". */
-const MESSAGE_LIST = /^(?:messages|(chats|left_chats)\.list\.(\d+)\.messages)$/;
+/** Where the lists of messages stand: in the file itself, or in each chat. */
+const MESSAGE_LIST = /^(?:messages|((?:chats|left_chats)\.list\.\d+)\.messages)$/;
 const LIST_DEPTHS: readonly number[] = [2, 5];
 
 export interface PlacedMessage {
-  /** The chat's place in the list of chats. */
-  readonly chatIndex: number;
+  /** Where the chat stands: "chats.list.3". Empty when it is the only one. */
+  readonly chatPlace: string;
   readonly message: PlainRecord;
 }
 
@@ -40,10 +40,10 @@ export class ExportFile {
       for (const token of tokensOf(() => parse(decoder.decode(chunk, { stream: true })))) {
         assembler.consume(token);
         if (token.name !== "endObject" || !LIST_DEPTHS.includes(assembler.depth)) continue;
-        const [list, folder, chatIndex = 0] = MESSAGE_LIST.exec(assembler.path.join(".")) ?? [];
+        const [list, chatPlace = ""] = MESSAGE_LIST.exec(assembler.path.join(".")) ?? [];
         if (list === undefined || !Array.isArray(assembler.current)) continue;
         const message: PlainRecord = assembler.current.pop();
-        if (folder !== "left_chats") yield { chatIndex: Number(chatIndex), message };
+        yield { chatPlace, message };
       }
     }
     if (!assembler.done) throw UnusableExportError.damaged("Telegram", "The file “result.json” breaks off.");

@@ -62,18 +62,27 @@ const MessageSchema = z.object({
   location_information: z.object({ latitude: number, longitude: number }).nullish().catch(null),
   contact_information: PersonSchema.nullish().catch(null),
   saved_from: anything,
+  text_entities: anything,
 });
 
 const OwnerSchema = PersonSchema.extend({ user_id: id, username: text });
 const ContactSchema = PersonSchema.extend({ date: text, date_unixtime: id });
 const ChatSchema = z.object({ id, name: text, type: text });
 
-export type TelegramMessage = z.infer<typeof MessageSchema>;
+export interface TelegramMessage extends z.infer<typeof MessageSchema> {
+  /** What it shares beyond the known fields: checklists, invoices, and whatever comes next. */
+  readonly others: readonly unknown[];
+}
 export type TelegramOwner = z.infer<typeof OwnerSchema>;
 export type TelegramContact = z.infer<typeof ContactSchema>;
 export type TelegramChat = z.infer<typeof ChatSchema>;
 
-export const readMessage = (record: PlainRecord): TelegramMessage => MessageSchema.parse(record);
+export const readMessage = (record: PlainRecord): TelegramMessage => ({
+  ...MessageSchema.parse(record),
+  others: Object.entries(record).flatMap(([name, value]) =>
+    typeof value === "object" && !Object.hasOwn(MessageSchema.shape, name) ? [value] : [],
+  ),
+});
 export const readOwner = (record: PlainRecord): TelegramOwner => OwnerSchema.parse(record);
 export const readChat = (record: unknown): TelegramChat => ChatSchema.parse(isRecord(record) ? record : {});
 export const readContact = (record: unknown): TelegramContact =>

@@ -1,5 +1,6 @@
 import { isRecord } from "../../../../../../shared/values.ts";
 import { fullNameOf, type TelegramMessage } from "./export-records.ts";
+import { paragraphsIn } from "./paragraphs-in.ts";
 
 /** The parts of a text with formatting are records, the others mere strings. */
 export function joinText(text: TelegramMessage["text"]): string {
@@ -15,8 +16,17 @@ export function wordsOf(message: TelegramMessage): string {
     describePlace(message),
     describeContact(message),
   ];
-  return said.filter(Boolean).join("\n") || describeAction(message);
+  return (
+    said.filter(Boolean).join("\n") || paragraphsIn(message.others).join("\n") || describeAction(message)
+  );
 }
+
+/** Whether it neither says nor shows anything that can be read here. */
+export const isEmpty = (message: TelegramMessage): boolean =>
+  !wordsOf(message) && !message.photo && !message.file && !message.sticker_emoji;
+
+/** Stands for what can't be read. */
+export const UNKNOWN_MESSAGE = "<message>";
 
 /** Its words. Of one for which the export has no field for them, what it is. */
 export function extractMessageText(message: TelegramMessage): string {
@@ -26,7 +36,7 @@ export function extractMessageText(message: TelegramMessage): string {
     (message.photo && "<photo>") ||
     (message.file && `<file: ${message.media_type || "unknown"}>`) ||
     message.sticker_emoji ||
-    "<message>"
+    UNKNOWN_MESSAGE
   );
 }
 

@@ -4,6 +4,7 @@ import { UnusableExportError } from "../../shared/unusable-export-error.ts";
 import type { TelegramExportFormat, TelegramSourceAnalysis } from "./analysis/source-analysis.ts";
 import { TelegramAnalysis } from "./analysis/telegram-analysis.ts";
 import { ChatFacts } from "./chat-facts.ts";
+import { CHAT_LISTS } from "./chat-types.ts";
 import { ExportFile } from "./export-file.ts";
 import {
   readChat,
@@ -18,6 +19,7 @@ import type { EarlierFiles } from "./media/earlier-files.ts";
 import { uidOfChat } from "./uids.ts";
 
 export interface ExportedChat extends TelegramChat {
+  readonly place: string;
   readonly facts: ChatFacts;
 }
 
@@ -44,22 +46,24 @@ export async function readExport(
   const path = fsApi.join(folder, "result.json");
   const file = new ExportFile(path, context);
   const analysis = new TelegramAnalysis();
-  const factsByChat = new Map<number, ChatFacts>();
-  for await (const { chatIndex, message: record } of file.readMessages()) {
+  const factsByChat = new Map<string, ChatFacts>();
+  for await (const { chatPlace, message: record } of file.readMessages()) {
     const message = readMessage(record);
     analysis.add(message);
-    const facts = factsByChat.get(chatIndex) ?? new ChatFacts();
-    factsByChat.set(chatIndex, facts);
+    const facts = factsByChat.get(chatPlace) ?? new ChatFacts();
+    factsByChat.set(chatPlace, facts);
     facts.add(message);
-    earlierFiles.addMessage(message, chatIndex);
+    earlierFiles.addMessage(message, chatPlace);
   }
   const { outline } = file;
   const exportFormat = await detectExportFormat(outline, folder, context);
   const isAccount = exportFormat === "account_export";
-  const chats = (isAccount ? requireAccountChatList(outline) : [outline]).map((record, index) => {
+  const placed = isAccount ? requireAccountChats(outline) : [["", outline] as const];
+  const chats = placed.map(([place, record]) => {
     const chat = {
       ...nameChat(readChat(record), isAccount, context),
-      facts: factsByChat.get(index) ?? new ChatFacts(),
+      place,
+      facts: factsByChat.get(place) ?? new ChatFacts(),
     };
     if (context.knownBlocks) chat.facts.recallTimes(uidOfChat(chat), context.knownBlocks);
     if (isRecord(record) && Array.isArray(record.messages)) return chat;
@@ -91,12 +95,13 @@ function nameChat(chat: TelegramChat, isAccount: boolean, { knownBlocks }: Plugi
 
 /** The folders beside the file tell its form only where the file doesn't. */
 async function detectExportFormat(
-  { chats, personal_information, messages }: PlainRecord,
+  outline: PlainRecord,
   folder: string,
   { fsApi }: PluginContext,
 ): Promise<TelegramExportFormat> {
-  if ((isRecord(chats) && chats.list != null) || personal_information != null) return "account_export";
-  if (Array.isArray(messages)) return "single_chat_export";
+  const hasChats = CHAT_LISTS.some((name) => listIn(outline[name]) != null);
+  if (hasChats || outline.personal_information != null) return "account_export";
+  if (Array.isArray(outline.messages)) return "single_chat_export";
   if (await fsApi.exists(fsApi.join(folder, "chats"))) return "account_export";
   for (const name of SINGLE_CHAT_FOLDERS) {
     if (await fsApi.exists(fsApi.join(folder, name))) return "single_chat_export";
@@ -104,8 +109,14 @@ async function detectExportFormat(
   throw new UnusableExportError("Unknown or invalid Telegram export format");
 }
 
-function requireAccountChatList({ chats }: PlainRecord): readonly unknown[] {
-  if (isRecord(chats) && Array.isArray(chats.list)) return chats.list;
+const listIn = (section: unknown): unknown => (isRecord(section) ? section.list : undefined);
+
+function requireAccountChats(outline: PlainRecord): (readonly [place: string, chat: unknown])[] {
+  const lists = CHAT_LISTS.flatMap((name) => {
+    const list = listIn(outline[name]);
+    return Array.isArray(list) ? [list.map((chat, index) => [`${name}.list.${index}`, chat] as const)] : [];
+  });
+  if (lists.length > 0) return lists.flat();
   throw new UnusableExportError("Telegram account export is missing structural chats.list array");
 }
 

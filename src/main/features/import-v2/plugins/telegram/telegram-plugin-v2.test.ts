@@ -105,12 +105,14 @@ it("makes folders of people, chats, groups and channels", async () => {
     ["telegram_chat_1", "telegram_folder_private_chats", 0, "Bob"],
     ["telegram_folder_groups", null, 2, "Groups"],
     ["telegram_chat_2", "telegram_folder_groups", 0, "Empty"],
+    ["telegram_chat_9", "telegram_folder_groups", 2, "Left"],
     ["telegram_folder_channels", null, 3, "Channels"],
     ["telegram_chat_3", "telegram_folder_channels", 0, "News"],
     ["telegram_msg_telegram_chat_3_1", "telegram_chat_3", 0, "Message 1"],
     ["telegram_msg_telegram_chat_1_1", "telegram_chat_1", 0, ""],
     ["telegram_msg_telegram_chat_1_3", "telegram_chat_1", 1, "See https://a.org"],
     ["telegram_msg_telegram_chat_1_4", "telegram_chat_1", 2, "<phone_call>"],
+    ["telegram_msg_telegram_chat_9_1", "telegram_chat_9", 0, "Message 1"],
   ]);
   expect(warnings).toMatchObject([{ code: "CHAT_PROCESS_ERROR" }]);
 
@@ -158,6 +160,21 @@ const POLL = {
   ],
 };
 const CAFE = { latitude: 52.527, longitude: 13.387 };
+const TRIP = {
+  title: "Trip to Rome",
+  others_can_append: true,
+  answers: [
+    { text: ["Buy ", { type: "bold", text: "tickets" }], id: 1 },
+    { text: "Passport", id: 2 },
+  ],
+};
+const LETTER = {
+  blocks: [
+    { type: "heading", text: { type: "bold", text: "The flat" } },
+    { type: "list", items: [{ blocks: [{ type: "paragraph", text: "The rent is 900 euros." }] }] },
+    { type: "photo", caption: { text: "Its door", credit: null }, id: "7" },
+  ],
+};
 const ANN = { first_name: "Ann", last_name: "Lee", phone_number: "+49 30 1234" };
 
 it.each([
@@ -169,6 +186,10 @@ it.each([
   ],
   [{ location_information: CAFE }, "Place: 52.527, 13.387"],
   [{ contact_information: ANN }, "Contact: Ann Lee, +49 30 1234"],
+  [{ todo_list: TRIP }, "Trip to Rome\nBuy tickets\nPassport"],
+  [{ text: undefined, rich_message: LETTER }, "The flat\nThe rent is 900 euros.\nIts door"],
+  [{ invoice_information: { title: "Tea", description: "A pot", amount: 9 } }, "Tea\nA pot"],
+  [{ text: undefined, type: "unsupported" }, "<message>"],
   [{ type: "service", action: "edit_group_title", title: "Team" }, 'Changed the group\'s name to "Team"'],
 ])("says what a message shares or changes: %j", async (fields, text) => {
   const { find } = await importExport({ id: 5, messages: [message(1, { text: "", ...fields })] });
@@ -206,13 +227,13 @@ it("counts what an export holds", async () => {
     (await importExport(result)).result.metadata.sourceAnalysis as TelegramSourceAnalysis;
   const account = await analyze(ACCOUNT);
   expect(account).toMatchObject({
-    totalChats: 4,
-    totalMessages: 6,
+    totalChats: 5,
+    totalMessages: 7,
     totalContacts: 3,
-    authorship: { fromMeCount: 2, fromOthersCount: 4, uniqueSenderCount: 3 },
+    authorship: { fromMeCount: 3, fromOthersCount: 4, uniqueSenderCount: 3 },
     interactions: { replyCount: 1, editedCount: 1, totalReactionEntries: 2, reactionsByEmoji: { "👍": 2 } },
     serviceMessages: { byActionType: { unknown: 1, phone_call: 1 }, byChatType: { personal_chat: 2 } },
-    chatStructure: { perChatMessageCounts: [1, 4, 0, 1], emptyChatCount: 1 },
+    chatStructure: { perChatMessageCounts: [1, 4, 0, 1, 1], emptyChatCount: 1 },
     contentStructure: { richTextCount: 1, textEntityTypes: { link: 1 } },
     // That of a call says so.
     dataQuality: { emptyMessageCount: 1 },
@@ -223,11 +244,11 @@ it("counts what an export holds", async () => {
   });
   expect(chat.dataQuality.emptyMessageCount).toBe(0);
   expect(mergeTelegramAnalyses([account, chat])).toMatchObject({
-    totalChats: 5,
-    totalMessages: 7,
+    totalChats: 6,
+    totalMessages: 8,
     export: { exportFormat: "account_export", hasContacts: true },
     temporal: { earliestMessage: `${DAY}1`, latestMessage: "2025-05-01T12:00:00", dateSpanDays: 365 },
-    chatStructure: { perChatMessageCounts: [1, 4, 0, 1, 1], messageCountStats: { max: 4 } },
+    chatStructure: { perChatMessageCounts: [1, 4, 0, 1, 1, 1], messageCountStats: { max: 4 } },
   });
 });
 
@@ -334,6 +355,20 @@ describe("an update", () => {
     const chats = { list: [chat(1, "personal_chat", [message(9)])] };
     expect((await update({ ...other, chats })).slice(0, 3)).toEqual([2, 0, 0]);
     expect(textsOf(1)).toEqual(["1", "9"]);
+  });
+
+  it("keeps what a message said before it became one that can't be read", async () => {
+    const unknown = { id: 3, type: "unsupported" };
+    const messages = [message(1), message(2), unknown];
+    const { vault, account, update, textsOf } = await importAccount([chat(1, "personal_chat", messages)]);
+    const edited = [message(1), message(2, { text: undefined, new_form: { of: "words" } }), unknown];
+    const chats = { list: [chat(1, "personal_chat", edited)] };
+    expect(await update({ ...account, chats })).toEqual([0, 0, 0]);
+    expect(textsOf(1)).toEqual(["1", "2", "<message>"]);
+    const times = vault.client.db.all<{ ctime: number }>(
+      "SELECT ctime FROM block WHERE source_uid LIKE 'telegram_msg%' ORDER BY sequence",
+    );
+    expect(times.at(-1)).toEqual({ ctime: (FIRST_SECOND + 2) * 1000 });
   });
 
   it("from a single topic keeps all other messages and the name of its group", async () => {

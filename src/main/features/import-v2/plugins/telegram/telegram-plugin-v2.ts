@@ -11,9 +11,10 @@ import type { TelegramExportFormat, TelegramSourceAnalysis } from "./analysis/so
 import { CHAT_KINDS, classifyChatType } from "./chat-types.ts";
 import { FOLDERS } from "./entities/folder-entity.ts";
 import { ExportBlocks } from "./export-blocks.ts";
-import { readMessage, timeOfContact } from "./export-records.ts";
+import { readMessage, type TelegramMessage, timeOfContact } from "./export-records.ts";
 import { EarlierFiles } from "./media/earlier-files.ts";
 import { ExportMedia } from "./media/export-media.ts";
+import { isEmpty, UNKNOWN_MESSAGE } from "./message-text.ts";
 import { MessageUids } from "./message-uids.ts";
 import { type ExportedChat, readExport, type TelegramExport } from "./read-export.ts";
 import { recallOwnerId } from "./recall-owner-id.ts";
@@ -56,8 +57,9 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       contacts: contacts.length,
       hasAccount: owner !== undefined,
     });
+    const byPlace = new Map(chats.map((chat) => [chat.place, chat]));
     const media = new ExportMedia(sourcePath, context, (path, sizeBytes) =>
-      earlierFiles.recall(path, sizeBytes, chats),
+      earlierFiles.recall(path, sizeBytes, byPlace),
     );
     await media.scanMediaFiles();
     logger.info("[Telegram] Media scan complete", { resourcesCollected: media.count });
@@ -154,8 +156,10 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
     const ownerId = owner?.user_id ?? recallOwnerId(context);
     const uids = new MessageUids();
     const sequences = new Map<string, number>();
+    const positions = new Map(chats.map(({ place }, index) => [place, index]));
     let count = 0;
-    for await (const { chatIndex, message: record } of file.readMessages()) {
+    for await (const { chatPlace, message: record } of file.readMessages()) {
+      const chatIndex = positions.get(chatPlace)!;
       const chat = chats[chatIndex]!;
       const message = readMessage(record);
       count += 1;
@@ -169,6 +173,7 @@ export class TelegramPluginV2 extends AbstractBasePlugin<TelegramExport, Telegra
       const sequence = sequences.get(chatUid) ?? 0;
       sequences.set(chatUid, sequence + 1);
       const named = { sourceUid: uids.next(chatUid, message), sequence };
+      if (keepsWords(message, named.sourceUid, context)) continue;
       const isFromMe = isSenderMe(senderIdOf(message), ownerId);
       yield blocks.buildMessageBlock(message, record, named, { chatUid, chatType: chat.type, isFromMe });
       this.#state.messagesProcessed += 1;
@@ -232,6 +237,14 @@ const startState = () => ({
   collectedAnalyses: [] as TelegramSourceAnalysis[],
   media: undefined as ExportMedia | undefined,
 });
+
+/** What was edited into a form that can't be read here says what it did before. */
+function keepsWords(message: TelegramMessage, uid: string, context: PluginContext): boolean {
+  const known = isEmpty(message) && context.knownBlocks?.contentOf(uid);
+  if (!known || known === UNKNOWN_MESSAGE) return false;
+  context.reportUnread({ uid, isUnchanged: true });
+  return true;
+}
 
 function spanOf(times: readonly Date[]): { readonly ctime: Date | null; readonly mtime: Date | null } {
   const sorted = times.toSorted((one, other) => one.getTime() - other.getTime());

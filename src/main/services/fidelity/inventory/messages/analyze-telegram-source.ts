@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { CHAT_LISTS } from "../../../../features/import-v2/plugins/telegram/chat-types.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { type ElementCounts, sumCounts } from "../count-elements.ts";
@@ -84,8 +85,13 @@ function parseResult(text: string): PlainRecord {
   }
 }
 
-function listChats({ chats, id, name, type, messages }: PlainRecord): PlainRecord[] {
-  if (isRecord(chats) && Array.isArray(chats.list)) return chats.list.filter(isRecord);
+function listChats(result: PlainRecord): PlainRecord[] {
+  const lists = CHAT_LISTS.flatMap((list) => {
+    const chats = result[list];
+    return isRecord(chats) && Array.isArray(chats.list) ? [chats.list.filter(isRecord)] : [];
+  });
+  if (lists.length > 0) return lists.flat();
+  const { id, name, type, messages } = result;
   if (!Array.isArray(messages)) return [];
   return [
     {
@@ -97,9 +103,10 @@ function listChats({ chats, id, name, type, messages }: PlainRecord): PlainRecor
   ];
 }
 
-function detectFormat({ chats, messages }: PlainRecord): FormatDetection {
+function detectFormat({ messages, ...result }: PlainRecord): FormatDetection {
   const family = "telegram";
-  if (isRecord(chats)) return { family, version: "account_export", confidence: 95 };
+  if (CHAT_LISTS.some((list) => isRecord(result[list])))
+    return { family, version: "account_export", confidence: 95 };
   return Array.isArray(messages)
     ? { family, version: "single_chat_export", confidence: 90 }
     : { family, version: "unknown", confidence: 0 };

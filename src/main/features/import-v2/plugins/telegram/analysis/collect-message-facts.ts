@@ -1,7 +1,7 @@
 import { isRecord } from "../../../../../../../shared/values.ts";
 import { countUp } from "../../ai-conversations/tally.ts";
 import type { TelegramMessage } from "../export-records.ts";
-import { joinText, wordsOf } from "../message-text.ts";
+import { isEmpty, joinText } from "../message-text.ts";
 import { senderIdOf, senderNameOf } from "../sender.ts";
 import type { TelegramSourceAnalysis } from "./source-analysis.ts";
 
@@ -95,8 +95,8 @@ export function collectServiceMessages(service: Family<"serviceMessages">, messa
 }
 
 export function collectDataQuality(quality: Family<"dataQuality">, message: TelegramMessage): void {
-  const { from, actor, from_id, actor_id, photo, file, sticker_emoji } = message;
-  if (!wordsOf(message) && !photo && !file && !sticker_emoji) quality.emptyMessageCount += 1;
+  const { from, actor, from_id, actor_id } = message;
+  if (isEmpty(message)) quality.emptyMessageCount += 1;
   if (![from, actor, from_id, actor_id].some(isThere)) quality.missingSenderCount += 1;
   if (!message.date) quality.missingDateCount += 1;
   if (isThere(message.inline_bot_buttons)) quality.withInlineBotButtons += 1;

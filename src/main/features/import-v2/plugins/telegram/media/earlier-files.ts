@@ -4,7 +4,7 @@ import type { TelegramChat, TelegramMessage } from "../export-records.ts";
 import { uidOfChat, uidOfMessage } from "../uids.ts";
 
 interface MediaOwner {
-  readonly chatIndex: number;
+  readonly chatPlace: string;
   readonly messageId: TelegramMessage["id"];
   /** Of the file among those of its message. */
   readonly position: number;
@@ -26,16 +26,20 @@ export class EarlierFiles {
     this.#knownBlocks = knownBlocks;
   }
 
-  addMessage({ id: messageId, photo, file }: TelegramMessage, chatIndex: number): void {
+  addMessage({ id: messageId, photo, file }: TelegramMessage, chatPlace: string): void {
     if (!this.#knownBlocks) return;
     for (const [position, path] of [photo, file].filter(Boolean).entries()) {
-      this.#owners.set(path!, { chatIndex, messageId, position });
+      this.#owners.set(path!, { chatPlace, messageId, position });
     }
   }
 
-  recall(path: string, sizeBytes: number, chats: readonly TelegramChat[]): FileIdentity | undefined {
+  recall(
+    path: string,
+    sizeBytes: number,
+    chats: ReadonlyMap<string, TelegramChat>,
+  ): FileIdentity | undefined {
     const owner = this.#owners.get(path);
-    const chat = owner && chats[owner.chatIndex];
+    const chat = owner && chats.get(owner.chatPlace);
     if (!chat) return undefined;
     const message = this.#knownBlocks?.metadataOf(uidOfMessage(uidOfChat(chat), owner.messageId));
     const known = message?.component_entities?.[owner.position]?.entity_properties;
