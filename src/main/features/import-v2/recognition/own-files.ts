@@ -9,6 +9,7 @@ import { OTTER_DOCX } from "../../../../../shared/datasources/sources/otter-docx
 import { PDF } from "../../../../../shared/datasources/sources/pdf.ts";
 import { WORD } from "../../../../../shared/datasources/sources/word.ts";
 import { readsSingleFiles } from "../archives/needs-file.ts";
+import { withoutOtterMark } from "../plugins/otter-docx/without-otter-mark.ts";
 import type { ExportNode } from "./export-node.ts";
 import type { Proof } from "./identify.ts";
 import { isOfType } from "./is-of-type.ts";
@@ -79,18 +80,17 @@ const BESIDE: Readonly<
 };
 
 const MEDIA = /\.(?:png|jpe?g|webp|gif|heic|avif|svg|m4a|mp3|mp4|mov|webm)$/i;
-const OTTER_ENDING = /[\s_.-]+otter[_.]ai$/i;
 
-/** Otter marks the names of what it exports. Other documents may well be transcripts, too, but nothing says so. */
+/** Other documents may well be transcripts, too, but nothing says so. */
 const isMarkedByOtter = ({ name }: ExportNode): boolean =>
-  /\.docx$/i.test(name) && OTTER_ENDING.test(name.slice(0, -".docx".length));
+  /\.docx$/i.test(name) && withoutOtterMark(withoutEnding(name)) !== withoutEnding(name);
 
-function titleOf({ path, name }: ExportNode) {
-  return {
-    folder: dirname(path),
-    title: name.slice(0, -extname(name).length || undefined).replace(OTTER_ENDING, ""),
-  };
-}
+const titleOf = ({ path, name }: ExportNode) => ({
+  folder: dirname(path),
+  title: withoutOtterMark(withoutEnding(name)),
+});
+
+const withoutEnding = (name: string): string => name.slice(0, -extname(name).length || undefined);
 
 export function isProvenFor({ id }: Pick<Wanted, "id">, { path }: ExportNode, { proofs }: Findings): boolean {
   const proof = proofs.get(path);
@@ -104,6 +104,17 @@ export function isProvenForOther(
 ): boolean {
   const proof = proofs.get(path);
   return proof !== undefined && "kind" in proof && proof.kind !== null && proof.kind !== id;
+}
+
+/** Whether a file is an export of its own: in a folder, its import looks for another name. */
+export function isRenamed(file: ExportNode, importer: Wanted, findings: Findings): boolean {
+  const { supportsDirectory, guide } = importer;
+  return (
+    isOfFolders(importer) &&
+    supportsDirectory === "both" &&
+    isProvenFor(importer, file, findings) &&
+    !guide.mainFile!.pattern.test(file.name)
+  );
 }
 
 /** Whether a file belongs to an export that only its whole folder can bring in. */

@@ -11,8 +11,11 @@ export function stableId(first: string, ...others: readonly string[]): string {
   return `${encode(first)}:${digest}`;
 }
 
-export function recordingIdOf({ relativeDirectory, title, transcript }: OtterDocxRecording): string {
-  return stableId(toPortablePath(relativeDirectory), title, toPortablePath(transcript.relativePath));
+export function recordingIdOf({ relativeDirectory, transcript }: OtterDocxRecording): string {
+  const { name, extension, relativePath } = transcript;
+  // Not its title: vaults have those of numbered downloads with all of "_otter_ai (1)".
+  const ownName = name.slice(0, name.length - extension.length).replace(/[\s_.-]+otter[_.]ai$/i, "");
+  return stableId(toPortablePath(relativeDirectory), ownName, toPortablePath(relativePath));
 }
 
 export const recordingUidOf = (recordingId: string): string => RECORDING + recordingId;

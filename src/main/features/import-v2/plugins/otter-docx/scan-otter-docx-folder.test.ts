@@ -57,10 +57,17 @@ it("finds what belongs to each transcript", async () => {
   });
 });
 
-it("takes other documents beside a marked transcript for its own", async () => {
-  const { recordings } = await scan("Sync_otter_ai.docx", "Sync slides.docx", "Other.docx");
+it("takes each Word file for a meeting of its own, however often its name was downloaded", async () => {
+  const { recordings } = await scan(
+    "Sync_otter_ai.docx",
+    "Sync_otter_ai (1).docx",
+    "Sync slides.docx",
+    "Sync (1).mp3",
+    "Sync slides.pdf",
+  );
   expect(recordings).toEqual([
-    ["Other.docx", "Other", {}],
-    ["Sync_otter_ai.docx", "Sync", { "Sync slides.docx": "document" }],
+    ["Sync slides.docx", "Sync slides", { "Sync slides.pdf": "document" }],
+    ["Sync_otter_ai (1).docx", "Sync (1)", { "Sync (1).mp3": "audio" }],
+    ["Sync_otter_ai.docx", "Sync", {}],
   ]);
 });

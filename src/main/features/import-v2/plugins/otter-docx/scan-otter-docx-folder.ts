@@ -1,5 +1,6 @@
 import { detectMimeType, detectResourceType } from "../../shared/vocabulary/extension-types.ts";
 import { type ExportFile, type ListingOptions, listExportFiles } from "../otter/list-export-files.ts";
+import { withoutOtterMark } from "./without-otter-mark.ts";
 
 export type SidecarRole = "takeaways" | "audio" | "video" | "image" | "document" | "other";
 
@@ -40,20 +41,20 @@ interface Transcript extends ExportFile {
 type Anchors = ReadonlyMap<string, readonly Transcript[]>;
 
 const TRANSCRIPT_EXTENSION = ".docx";
-/** With it Otter marks the names of what it exports. */
-const TRANSCRIPT_ENDING = /[\s_.-]+otter[_.]ai$/i;
 const TAKEAWAYS_SUFFIX = "takeaways";
 const ROLE_ORDER: readonly SidecarRole[] = ["takeaways", "audio", "video", "image", "document", "other"];
 
 const { compare } = new Intl.Collator();
 
-/** Finds the recordings in a folder, each a transcript with the files whose names begin with its title. */
+/** Finds the recordings in a folder. Each Word file is a transcript, to which files belong whose names begin with its title. */
 export async function scanOtterDocxFolder(
   rootPath: string,
   options: Omit<ListingOptions, "withLinkedFiles"> = {},
 ): Promise<OtterDocxScan> {
   const { files, unreadable } = await listExportFiles(rootPath, options);
-  const transcripts = resolveTranscriptCandidates(files);
+  const transcripts = files
+    .filter(({ extension }) => extension === TRANSCRIPT_EXTENSION)
+    .map((file) => ({ ...file, title: withoutOtterMark(baseNameOf(file)) }));
   const anchors = groupTranscriptAnchors(transcripts);
   const transcriptPaths = new Set(transcripts.map(({ path }) => path));
   const sidecars = new Map<string, OtterDocxSidecar[]>();
@@ -88,21 +89,6 @@ export async function scanOtterDocxFolder(
     skippedFiles: skippedFiles.sort(comparePaths),
     totalSizeBytes: files.reduce((total, { sizeBytes }) => total + sizeBytes, 0),
   };
-}
-
-/** Any other document is a transcript as well, unless it belongs to one that Otter has marked. */
-function resolveTranscriptCandidates(files: readonly ExportFile[]): Transcript[] {
-  const documents = files
-    .filter(({ extension }) => extension === TRANSCRIPT_EXTENSION)
-    .map((file) => ({ ...file, title: baseNameOf(file).replace(TRANSCRIPT_ENDING, "") }));
-  const isMarked = (file: Transcript) => file.title !== baseNameOf(file);
-  const explicit = documents.filter(isMarked);
-  const anchors = groupTranscriptAnchors(explicit);
-  const ambiguous = documents.filter((file) => {
-    const anchor = findTranscriptAnchor(file, anchors);
-    return !isMarked(file) && !(anchor && classifySidecarRole(file, anchor.title));
-  });
-  return [...explicit, ...ambiguous];
 }
 
 function groupTranscriptAnchors(transcripts: readonly Transcript[]): Anchors {
