@@ -135,19 +135,18 @@ it("loses only the event in which something doesn’t end", async () => {
   expect(blocks.map(({ content }) => content)).toEqual(["Work", "Last", "Holiday", "Chor"]);
   expect(blocks[0]!.metadata.original.otherComponents).toMatchObject([{ uid: "task" }]);
   expect(warnings).toMatchObject([
-    ...["Lunch, late", "Call"].map((title) => ({
-      message: `Failed to process event: “${title}” is damaged`,
-      leftOut: { entries: 1 },
-    })),
-    { code: "ICS_FILE_INCOMPLETE" },
+    ...["Lunch, late", "Call"].map((title) => ({ message: `The event “${title}” could not be imported.` })),
   ]);
 });
 
 it("reads a calendar in which a time zone changes each hour", async () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
   const zone = zoneOf("Atlantic", ["-0400", "-0300"]).map((line) => line.replace(/FREQ=.*/, "FREQ=HOURLY"));
   const call = event("UID:call", "DTSTART;TZID=Atlantic:20240301T100000");
-  const { blocks } = await importFiles({ "Work.ics": calendar(...zone, ...call, ...HOLIDAY) });
+  const { blocks, find } = await importFiles({ "Work.ics": calendar(...zone, ...call, ...HOLIDAY) });
   expect(blocks).toHaveLength(3);
+  // As if nobody had defined the zone.
+  expect(JSON.parse(find("call")!.additional_dates).startDate).toBe(Date.UTC(2024, 2, 1, 9));
 });
 
 it("reads every event that can be read, of all calendars in a file", async () => {
@@ -168,8 +167,10 @@ it("reads every event that can be read, of all calendars in a file", async () =>
   expect(find("first")!.metadata.processed_data.description).toBe("One\nTwo");
   expect(JSON.parse(find("two")!.additional_dates).startDate).toBe(Date.UTC(2024, 0, 1, 8));
   expect(warnings).toMatchObject([
-    ...["version", "endless"].map((eventUid) => ({ code: "ICS_EVENT_ERROR", details: { eventUid } })),
-    { message: "The calendar “All” could not be read in full.", leftOut: { parts: 1 } },
+    ...["version", "endless"].map((uid) => ({
+      message: "An event could not be imported.",
+      details: { uid },
+    })),
   ]);
   expect(unread).toEqual([{ uid: "version" }, { uid: "endless" }]);
 });
@@ -189,7 +190,7 @@ it("keeps the calendars of several files apart, and what can't be read costs onl
   expect(warnings.map(({ code }) => code)).toEqual([
     "ICS_FILE_READ_ERROR",
     "ICS_FILE_NOT_FOUND",
-    "ICS_EVENT_ERROR",
+    "ENTRY_FAILED",
     "ICS_FILE_INCOMPLETE",
   ]);
   expect(unread).toHaveLength(4);

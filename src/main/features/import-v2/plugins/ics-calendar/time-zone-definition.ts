@@ -23,9 +23,11 @@ export class TimeZoneDefinition {
   readonly #observances: readonly Observance[];
   readonly #changes = new Map<number, readonly ClockChange[]>();
 
-  /** Nothing for a definition without offsets. */
+  /** Nothing for a definition without offsets, or one in which the clocks change each hour or more often. */
   static read(component: string): TimeZoneDefinition | undefined {
-    const sections = component.replace(/\n[ \t]/g, "").matchAll(/^BEGIN:(STANDARD|DAYLIGHT)$.*?^END:\1$/gms);
+    const text = component.replace(/\n[ \t]/g, "");
+    if (/^RRULE\b.*FREQ=(?:HOUR|MINUTE|SECOND)LY/m.test(text)) return undefined;
+    const sections = text.matchAll(/^BEGIN:(STANDARD|DAYLIGHT)$.*?^END:\1$/gms);
     const observances = [...sections].flatMap(([section]) => readObservance(section) ?? []);
     return observances.length > 0 ? new TimeZoneDefinition(observances) : undefined;
   }
@@ -60,7 +62,7 @@ export class TimeZoneDefinition {
   }
 }
 
-/** Nothing for a rule that nobody can follow, such as one for each hour. */
+/** Nothing for a rule that nobody can follow. */
 function listTimes(rule: Observance["rule"], from: number, until: number): number[] {
   try {
     return rule?.between(new Date(from), new Date(until), true).map(Number) ?? [];

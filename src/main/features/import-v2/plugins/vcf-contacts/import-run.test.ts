@@ -259,6 +259,19 @@ it("leaves out pictures that are too large", async () => {
   }
 });
 
+it("takes all that is there of a file that breaks off, and says so", async () => {
+  const { blocks, warnings } = await importFiles(
+    { "a.vcf": `${card("FN:A")}BEGIN:VCARD\nFN:B\nTE` },
+    "a.vcf",
+  );
+  expect(blocks.map(({ content }) => content).slice(1)).toEqual(["A", "B"]);
+  expect(warnings).toContainEqual(
+    expect.objectContaining({
+      message: "The file “a.vcf” breaks off. There may have been further contacts.",
+    }),
+  );
+});
+
 describe("refuses", () => {
   const numbered = Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`${index}.txt`, ""]));
   it.each([
@@ -277,7 +290,7 @@ describe("refuses", () => {
   });
 });
 
-it("changes nothing when it is imported again, wherever it lies, and deletes nothing with a damaged file", async () => {
+it("changes nothing when it is imported again, wherever it lies, also with a damaged file", async () => {
   const vault = await createTestVault();
   const cards = card("FN:Ada", `PHOTO;ENCODING=b:${PHOTO}`) + card("FN:Bo", "TEL:1");
   writeFiles(vault.folder, { "a/contacts/all.vcf": cards });
@@ -287,8 +300,9 @@ it("changes nothing when it is imported again, wherever it lies, and deletes not
   const copy = join(vault.folder, "b/contacts");
   const second = await importInThread(vault, "vcf", copy, first.datastoreGuid);
   expect(second.statistics.activity).toMatchObject({ blocksAdded: 0, blocksModified: 0, blocksDeleted: 0 });
-  writeFiles(copy, { "all.vcf": cards.slice(0, -20) });
-  await expect(importInThread(vault, "vcf", copy, first.datastoreGuid)).rejects.toThrow(
-    "The file “all.vcf” is incomplete",
-  );
+  // The vault has more of the last contact.
+  writeFiles(copy, { "all.vcf": cards.slice(0, -20), "new.vcf": card("FN:Cy"), "empty.vcf": "" });
+  const third = await importInThread(vault, "vcf", copy, first.datastoreGuid);
+  expect(third.statistics.activity).toMatchObject({ blocksAdded: 1, blocksDeleted: 0 });
+  expect(third.statistics.leftOut).toEqual({ files: 1, parts: 1 });
 });

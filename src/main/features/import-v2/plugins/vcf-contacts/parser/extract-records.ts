@@ -13,8 +13,8 @@ export function extractRecords(lines: readonly VcfLogicalLine[]): {
   const diagnostics: VcfDiagnostic[] = [];
   const holders: VcfLogicalLine[][] = [];
   let open: VcfLogicalLine[] | undefined;
-  const close = () => {
-    if (open) records.push({ recordIndex: records.length, contentLines: open });
+  const close = (isCutOff = false) => {
+    if (open) records.push({ recordIndex: records.length, contentLines: open, isCutOff });
     open = holders.pop();
   };
   for (const line of lines) {
@@ -36,6 +36,6 @@ export function extractRecords(lines: readonly VcfLogicalLine[]): {
     }
   }
   if (open) diagnostics.push(malformedLine("Record ended before END:VCARD; salvaging partial record"));
-  while (open) close();
+  while (open) close(true);
   return { records, diagnostics };
 }

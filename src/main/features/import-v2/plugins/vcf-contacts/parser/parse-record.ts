@@ -51,7 +51,7 @@ interface DecodedLine {
 
 /** Reads one card. Its problems go with the contact, and into the list of warnings. */
 export function parseRecord(
-  { recordIndex, contentLines }: VcfRecordFrame,
+  { recordIndex, contentLines, isCutOff }: VcfRecordFrame,
   warnings: VcfWarning[],
 ): VcfContact {
   const diagnostics: VcfDiagnostic[] = [];
@@ -96,6 +96,7 @@ export function parseRecord(
   }
   return {
     recordIndex,
+    isCutOff,
     versionDeclared,
     versionInferred,
     fullName,

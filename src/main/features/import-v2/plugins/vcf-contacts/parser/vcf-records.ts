@@ -27,6 +27,8 @@ export interface VcfLogicalLine {
 export interface VcfRecordFrame {
   readonly recordIndex: number;
   readonly contentLines: readonly VcfLogicalLine[];
+  /** The file ends within it. */
+  readonly isCutOff: boolean;
 }
 
 export interface VcfParam {
@@ -101,6 +103,8 @@ export interface VcfUnknownProperty {
 
 export interface VcfContact {
   readonly recordIndex: number;
+  /** The file ends within its card. */
+  readonly isCutOff: boolean;
   readonly versionDeclared: string | null;
   readonly versionInferred: string;
   readonly uid: string | null;
