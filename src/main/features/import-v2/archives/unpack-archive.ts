@@ -17,7 +17,7 @@ export type Unpacked =
 export interface UnpackArchiveTask {
   readonly zipPath: string;
   /** The one file or folder of the archive that is wanted. */
-  readonly member?: string;
+  readonly member?: string | undefined;
   /** What is unpacked lies there until the import is over. */
   readonly folder: string;
   readonly plugin: string;
@@ -39,22 +39,17 @@ export function unpackArchive({
   const counts = progress && new Int32Array(progress);
   const importer = IMPORTABLE_DATASOURCES.find(({ id }) => id === plugin)?.importer;
   const isNeeded = (name: string) => !importer || needsFile(name, importer);
-  return answerUnpacked(zipPath, { plugin, member }, () =>
-    extractZip(zipPath, folder, {
+  return answerWith(zipPath, async () => {
+    const unpacked = await extractZip(zipPath, folder, {
       isWanted: (name) => name === member || (isWithin(name, member) && isNeeded(name)),
       mostBytes,
       tellProgress: (...told) => counts?.set(told),
-    }),
-  );
+    });
+    return locateExport(unpacked, plugin, member);
+  });
 }
 
 const isWithin = (name: string, folder = ""): boolean => folder === "" || name.startsWith(`${folder}/`);
-
-export const answerUnpacked = (
-  zipPath: string,
-  { plugin, member }: Pick<UnpackArchiveTask, "plugin" | "member">,
-  extract: () => Promise<string>,
-): Promise<Unpacked> => answerWith(zipPath, async () => locateExport(await extract(), plugin, member));
 
 export async function answerWith(zipPath: string, unpack: () => Promise<UnpackedSource>): Promise<Unpacked> {
   try {

@@ -5,14 +5,17 @@ import { IMESSAGE } from "../../../../../shared/datasources/sources/imessage.ts"
 import { TELEGRAM } from "../../../../../shared/datasources/sources/telegram.ts";
 import { X_TWITTER } from "../../../../../shared/datasources/sources/x-twitter.ts";
 import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
-import { type Findings, isProvenFor, isProvenForOther, type Wanted } from "./own-files.ts";
+import { type Findings, isProvenFor, isProvenForOther, isRenamed, type Wanted } from "./own-files.ts";
 
 /** Whether an export is known by this file or folder in it. */
 export function isMainOf(node: ExportNode, importer: Wanted, findings: Findings, isAllKnown = true): boolean {
   const { mainFile } = importer.guide;
   if (!mainFile) return false;
+  const isNamed = mainFile.pattern.test(node.name);
+  // In a folder, imports look for the name.
+  if (!isNamed && !mainFile.isWhole) return false;
   if (findings.proofs.has(node.path)) return isProvenFor(importer, node, findings);
-  if (!mainFile.pattern.test(node.name)) return false;
+  if (!isNamed) return false;
   const { folderOf } = mainFile;
   if (folderOf === undefined) return !node.isDirectory;
   // What makes the difference may lie deeper than anybody looked.
@@ -49,13 +52,15 @@ export function takeExportFolder(folder: ExportNode, importer: Wanted, findings:
   const children = (folder.children ?? []).filter(({ name }) => !isUnseen(name));
   const isUnmistakable = children.some(({ name }) => mainFile?.neighbours?.test(name));
   const isNamed = (node: ExportNode) =>
-    isProvenFor(importer, node, findings) ||
     [mainFile?.pattern, mainFile?.neighbours, COMPANIONS[importer.id]].some((names) =>
       names?.test(node.name),
     );
-  const isOfOther = (file: ExportNode) => isProvenForOther(importer, file, findings);
-  const holdsAnother = ({ children: inside = [] }: ExportNode) =>
-    inside.some((node) => isMainOf(node, importer, findings));
+  const isOfOther = (file: ExportNode) =>
+    isProvenForOther(importer, file, findings) || isRenamed(file, importer, findings);
+  const holdsAnother = (node: ExportNode) => {
+    const { folders, files } = listBelow(node);
+    return node.isDirectory && [...folders, ...files].some((each) => isMainOf(each, importer, findings));
+  };
   const isForeign = (node: ExportNode) =>
     !isNamed(node) &&
     (holdsAnother(node) || listFiles(node).some((file) => OF_PEOPLE.test(file.name) || isOfOther(file)));

@@ -3,12 +3,15 @@ import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import type { LeftOutFiles } from "../../../../../shared/imports/import-input.ts";
 import { tellRefusal } from "../../../../../shared/imports/refusal.ts";
+import { findArchive } from "../archives/find-archive.ts";
 import { nameOfPart } from "../plugins/claude/export-parts.ts";
 import { DOCUMENTS } from "./own-files.ts";
 import { sortOut } from "./recognise.ts";
 
 export interface FoundImporter {
   readonly pluginId: string;
+  /** The one file or folder of an archive that it reads, if that isn't known by its name. */
+  readonly member?: string;
   /** What of an archive it doesn't take. */
   readonly leftOut?: readonly LeftOutFiles[];
 }
@@ -38,5 +41,6 @@ export async function findImporterOf(
     reason: tellRefusal(each),
     fileCount: each.fileCount,
   }));
-  return { pluginId: kind, ...(leftOut.length > 0 && { leftOut }) };
+  const member = findArchive(only.paths[0]!)?.member;
+  return { pluginId: kind, ...(member && { member }), ...(leftOut.length > 0 && { leftOut }) };
 }

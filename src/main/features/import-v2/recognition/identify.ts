@@ -1,5 +1,5 @@
 import { extname } from "node:path";
-import { TELEGRAM } from "../../../../../shared/datasources/sources/telegram.ts";
+import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
 import { advise, READ_FROM_BROWSER, type Refusal } from "../../../../../shared/imports/refusal.ts";
 import { isRecord } from "../../../../../shared/values.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
@@ -33,11 +33,16 @@ export const LINKS_ONLY = advise(
   "Open them in your browser, and drop here what you get.",
 );
 
-const TELEGRAM_FILE = "result.json";
-export const RENAMED_TELEGRAM = advise(
-  "This is from Telegram, under another name.",
-  "Call it “result.json” again, and drop the folder in which it is.",
-);
+/** Where an import reads whole folders, it looks for the name. */
+function explainRenamed(kind: string, name: string): Refusal | undefined {
+  const source = IMPORTABLE_DATASOURCES.find(({ id }) => id === kind);
+  const { supportsDirectory, guide } = source?.importer ?? {};
+  if (supportsDirectory !== true || !guide?.mainFile || guide.mainFile.pattern.test(name)) return undefined;
+  return advise(
+    `This is from ${source!.name}, under another name.`,
+    `Call it “${guide.mainFile.name}” again, and drop the folder in which it is.`,
+  );
+}
 
 const TABLES: readonly (readonly [header: RegExp, kind: string])[] = [
   [/^"?id"?,"?title"?,"?note"?,"?excerpt"?,"?url"?/i, "raindrop"],
@@ -63,9 +68,8 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
       const content = await parseBeginning(text);
       const isKnownToBeNone = !isOwnName(name) && typeof content === "object" && content !== null;
       const proof = identifyRecords(content);
-      if (proof && "kind" in proof && proof.kind === TELEGRAM.id && name !== TELEGRAM_FILE) {
-        return { refusal: RENAMED_TELEGRAM };
-      }
+      const refusal = proof && "kind" in proof && proof.kind && explainRenamed(proof.kind, name);
+      if (refusal) return { refusal };
       return proof ?? (isKnownToBeNone ? { kind: null } : undefined);
     }
     case ".csv": {

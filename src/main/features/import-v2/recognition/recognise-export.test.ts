@@ -124,7 +124,13 @@ it("takes an archive as the folder that it holds, and what can only be imported 
       isPacked,
     ]);
   const whole = [["/a.zip", false, true]];
-  expect(find(packed(node("export", [node("chats.json")])), withMainFile)).toEqual(whole);
+  const chats = { ...node("chats.json"), path: "/export/chats.json" };
+  expect(find(packed(node("export", [chats])), withMainFile)).toEqual(whole);
+  // By its name, the import wouldn't know which of both is meant.
+  const findings = { proofs: new Map([["/other/chats.json", { kind: "others" }]]) };
+  const others = { ...node("chats.json"), path: "/other/chats.json" };
+  const both = packed(node("export", [chats]), node("other", [others]));
+  expect(recogniseExport([both], withMainFile, findings).exports).toMatchObject([{ path: "/export" }]);
   expect(find(packed(node("a.json"), node("b.json")), ofFiles)).toEqual(whole);
   expect(find(packed(node("a.json"), node("b.json")), { ...ofFiles, supportsMultipleFiles: false })).toEqual([
     ["/a.json", false, true],

@@ -15,6 +15,8 @@ import {
   type Refusal,
   refuseFile,
 } from "../../../../../shared/imports/refusal.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { findNamed } from "../archives/locate-export.ts";
 import { readsSingleFiles } from "../archives/needs-file.ts";
 import { explainRefusal, findRefusal, nameEndings, nameFiles } from "./explain-refusal.ts";
 import { isMainOf, takeExportFolder } from "./export-folder.ts";
@@ -26,6 +28,7 @@ import {
   isOfFolders,
   isPartOfFolder,
   isProvenFor,
+  isRenamed,
   takeOwnFiles,
   type Wanted,
 } from "./own-files.ts";
@@ -113,11 +116,9 @@ class ExportRecogniser {
     const places = this.#findExports(archive);
     const [first, ...others] = places;
     if (!first) return [];
-    const { supportsDirectory, supportsMultipleFiles, guide } = this.#importer;
+    const { supportsDirectory, supportsMultipleFiles } = this.#importer;
     const isJoined = others.length === 0 || (supportsMultipleFiles && supportsDirectory !== true);
-    // Only by its own path, a file is known for what it is without the name that says so.
-    const isNamed = first.isDirectory || !guide.mainFile?.isWhole;
-    if (!isJoined || !isNamed) {
+    if (!isJoined || !(supportsMultipleFiles || isFoundByName(first, archive, this.#importer))) {
       return places.map((place) => ({ ...this.#describe(place, true), isDirectory: false, isPacked: true }));
     }
     const { children: _, ...itself } = archive;
@@ -145,14 +146,17 @@ class ExportRecogniser {
     if (!mainFile) return listFiles(chosen).some(isOwn) ? [chosen] : [];
     const own = exportsIn(chosen);
     if (own.length > 0 && !mainFile.isWhole) return own;
-    return [...own, ...listBelow(chosen).folders.flatMap(exportsIn)];
+    const found = [...own, ...listBelow(chosen).folders.flatMap(exportsIn)];
+    if (found.length > 0) return found;
+    return listFiles(chosen).filter((file) => this.#isRenamed(file));
   }
 
   #describe(place: ExportNode, isAllKnown: boolean): RecognisedExport {
     const { children, ...itself } = place;
     const { mainFile } = this.#importer.guide;
     const candidates = place.isDirectory ? (children ?? []) : [place];
-    const main = candidates.find((each) => this.#isMain(each, isAllKnown));
+    const isMain = (each: ExportNode) => this.#isMain(each, isAllKnown) || this.#isRenamed(each);
+    const main = candidates.find(isMain);
     const isUnmistakable = candidates.some(({ name }) => mainFile?.neighbours?.test(name));
     const isProven = !mainFile || isUnmistakable || (main !== undefined && this.#isProven(main));
     return {
@@ -177,6 +181,10 @@ class ExportRecogniser {
 
   #isMain(node: ExportNode, isAllKnown: boolean): boolean {
     return isMainOf(node, this.#importer, this.#findings, isAllKnown);
+  }
+
+  #isRenamed(file: ExportNode): boolean {
+    return isRenamed(file, this.#importer, this.#findings);
   }
 
   /** Importers of records take a folder only if nothing else is in it. */
@@ -287,6 +295,13 @@ class ExportRecogniser {
   #listTypes(): string {
     return this.#importer.supportedTypes.map((type) => (type.includes(".") ? type : `.${type}`)).join(" or ");
   }
+}
+
+/** Whether an import that is given the whole archive finds what lies at a place in it. */
+function isFoundByName(place: ExportNode, archive: ExportNode, importer: Wanted): boolean {
+  const { folders, files } = listBelow(archive);
+  const named = findNamed([...folders, ...files], importer);
+  return named.length > 0 && named.every(({ path }) => isInside(place.path, path));
 }
 
 const byAge = (one: RecognisedExport, other: RecognisedExport) =>

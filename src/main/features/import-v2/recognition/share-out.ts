@@ -10,6 +10,7 @@ import {
   isOfDocuments,
   isOfFolders,
   isProvenFor,
+  isRenamed,
   isSurelyOwn,
   takeOwnFiles,
   type Wanted,
@@ -169,9 +170,16 @@ class Sharing implements SharedFiles {
   /** Mails, contacts, events and other records stand in files of their own, wherever these lie. */
   #takeRecords(): void {
     for (const importer of this.#importers) {
-      if (isOfFolders(importer) || isOfDocuments(importer) || isOfAnyFiles(importer)) continue;
-      const isOwn = (file: ExportNode) => isSurelyOwn(file, importer, this.#findings);
-      const files = this.#take(takeOwnFiles([...this.#left], importer, this.#findings, isOwn));
+      if (isOfDocuments(importer) || isOfAnyFiles(importer)) continue;
+      const isOwn = (file: ExportNode) =>
+        isOfFolders(importer)
+          ? isRenamed(file, importer, this.#findings)
+          : isSurelyOwn(file, importer, this.#findings);
+      const files = this.#take(
+        isOfFolders(importer)
+          ? [...this.#left].filter(isOwn)
+          : takeOwnFiles([...this.#left], importer, this.#findings, isOwn),
+      );
       const own = files.filter(isOwn);
       if (own.length === 0) continue;
       this.#takenPlaces.push(...files.map(({ path }) => path));

@@ -75,11 +75,11 @@ export class ArtifactResolver {
 
   async #unpack(
     { artifactPath, contentSha256 }: FileContent,
-    { plugin, zipPath, leftOut }: Extract<InboxDetection, { readonly kind: "archive" }>,
+    { plugin, zipPath, member, leftOut }: Extract<InboxDetection, { readonly kind: "archive" }>,
   ): Promise<Resolution> {
     const { signal, stagingRoot, unpack } = this.#parts;
     try {
-      const unpacked = await unpack({ zipPath, contentSha256, stagingRoot, plugin });
+      const unpacked = await unpack({ zipPath, member, contentSha256, stagingRoot, plugin });
       if ("source" in unpacked) {
         const { source, account } = unpacked;
         const artifact = { plugin, source, archivePath: zipPath, artifactName: basename(zipPath) };

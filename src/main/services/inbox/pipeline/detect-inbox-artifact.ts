@@ -74,8 +74,8 @@ async function detectArchive(zipPath: string, sniffZip: InboxSniffers["sniffZip"
     if (sniffed === "empty") throw new EmptySnifferInputError();
     if (!sniffed) return refuse("the archive is no export that is known here");
     if ("refusal" in sniffed) return refuse(sniffed.refusal);
-    const { pluginId: plugin, leftOut } = sniffed;
-    return { kind: "archive", plugin, zipPath, ...(leftOut && { leftOut }) };
+    const { pluginId: plugin, member, leftOut } = sniffed;
+    return { kind: "archive", plugin, zipPath, ...(member && { member }), ...(leftOut && { leftOut }) };
   } catch (error) {
     return mapSnifferError(error);
   }

@@ -22,6 +22,8 @@ export type InboxDetection =
       readonly kind: "archive";
       readonly plugin: string;
       readonly zipPath: string;
+      /** The one file or folder of it that is wanted. */
+      readonly member?: string;
       readonly leftOut?: InboxArtifact["leftOut"];
     }
   | { readonly kind: "unsupported"; readonly reason: string };
