@@ -1,6 +1,7 @@
 import type { PlannedDeletion } from "../../../../shared/imports/deletion-consent.ts";
 import type { EntryChanges } from "../../../../shared/imports/entry-changes.ts";
 import type { ImporterWarning } from "../../../../shared/imports/evaluation-report.ts";
+import type { LeftOutFiles } from "../../../../shared/imports/import-input.ts";
 import type { MissingParts } from "../../../../shared/imports/import-statistics.ts";
 import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import type { ChosenOptions } from "./import-options.tsx";
@@ -42,6 +43,8 @@ export interface ImportRun {
   readonly dataset?: string;
   /** What was chosen of how to read the source. */
   readonly options?: ChosenOptions;
+  /** What stayed out of the archives that it reads. */
+  readonly leftOut?: readonly LeftOutFiles[];
   /** What the user wrote about a new source. */
   readonly description?: string;
   readonly startedAt: number;

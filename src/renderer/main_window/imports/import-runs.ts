@@ -89,7 +89,7 @@ export function noteStarts(accepted: readonly AcceptedImport[], more: Partial<Im
       const { datastoreDescription: description, source, metadata } = input;
       const { isFromForm = false, takesOutMissing = false } = input;
       const files = source.type === "files" && { files: source.files.map(({ path }) => path) };
-      const joins = metadata?.joins && { joins: metadata.joins };
+      const { joins, leftOut } = metadata ?? {};
       return {
         ...run,
         description,
@@ -97,7 +97,8 @@ export function noteStarts(accepted: readonly AcceptedImport[], more: Partial<Im
         isFromForm,
         takesOutMissing,
         ...files,
-        ...joins,
+        ...(joins && { joins }),
+        ...(leftOut && { leftOut }),
         ...more,
       };
     }),

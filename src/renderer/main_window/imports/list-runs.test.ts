@@ -1,9 +1,10 @@
 import { expect, it } from "vitest";
 import { ImportRunEventType } from "../../../../shared/channels/import.ts";
+import { emptyImportStatistics } from "../../../../shared/imports/import-statistics.ts";
 import { applyEvents, type HeardEvent } from "./apply-events.ts";
 import { chooseRemembered, listActive } from "./list-runs.ts";
 
-const { IMPORT_STARTED, IMPORT_FAILED } = ImportRunEventType;
+const { IMPORT_STARTED, IMPORT_COMPLETED, IMPORT_FAILED } = ImportRunEventType;
 
 const news = (channel: string, importId: string, more: object = {}): HeardEvent => [
   channel,
@@ -29,5 +30,22 @@ it("takes in bursts of news, and remembers whatever has not come to its end", ()
     ["waiting", 20],
     ["failed", 50],
     ["interrupted", 90],
+  ]);
+});
+
+it("remembers the paths of many files only as long as they may have to be read again", () => {
+  const files = ["/a.pdf", "/b.pdf"];
+  const started = applyEvents([], [news(IMPORT_STARTED, "done"), news(IMPORT_STARTED, "failed")]);
+  const runs = applyEvents(
+    started.map((run) => ({ ...run, files })),
+    [
+      news(IMPORT_COMPLETED, "done", { timestamp: 2, statistics: emptyImportStatistics() }),
+      news(IMPORT_FAILED, "failed", { timestamp: 2, error: { message: "" } }),
+    ],
+  );
+  const remembered = chooseRemembered(runs).map((run) => [run.importId, run.files]);
+  expect(remembered).toEqual([
+    ["failed", files],
+    ["done", undefined],
   ]);
 });

@@ -53,8 +53,13 @@ const KEPT_UNFINISHED = 500;
 export function chooseRemembered(runs: ImportRuns): ImportRuns {
   let ended = 0;
   let unfinished = 0;
-  return runs.filter((run) => {
-    const isUnfinished = isActive(run) || (run.state === "interrupted" && !run.isRepeated);
-    return isUnfinished ? ++unfinished <= KEPT_UNFINISHED : ++ended <= KEPT_ENDED;
-  });
+  return runs
+    .filter((run) => {
+      const isUnfinished = isActive(run) || (run.state === "interrupted" && !run.isRepeated);
+      return isUnfinished ? ++unfinished <= KEPT_UNFINISHED : ++ended <= KEPT_ENDED;
+    })
+    .map((run) => (run.state === "completed" ? withoutFiles(run) : run));
 }
+
+/** There can be thousands, and they are needed only to repeat the import. */
+const withoutFiles = ({ files, ...run }: ImportRun): ImportRun => run;

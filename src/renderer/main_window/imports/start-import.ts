@@ -41,6 +41,8 @@ interface ImportOrder extends Pick<ImportInput, "datasourceName" | "datastoreNam
   readonly perFileNames?: readonly string[] | undefined;
   /** The imports with which it makes one source. */
   readonly joins?: readonly string[];
+  /** What of the archives stays out. */
+  readonly leftOut?: readonly LeftOutFiles[] | undefined;
 }
 
 /** Gives the id of the import as soon as that is on its way. Fails with the reason when it is refused. */
@@ -55,13 +57,11 @@ export async function startImport({
   consent,
   perFileNames,
   joins = [],
+  leftOut = file?.refused?.map(toLeftOut),
   ...made
 }: ImportOrder): Promise<string> {
   if (isFetched) await requireSecrets();
-  const metadata = {
-    ...(file?.refused && !perFileNames && { leftOut: file.refused.map(toLeftOut) }),
-    ...(joins.length > 0 && { joins }),
-  };
+  const metadata = { ...(leftOut && !perFileNames && { leftOut }), ...(joins.length > 0 && { joins }) };
   const input: ImportInput = {
     vaultId,
     datasourceName: datastore?.datasourceName || made.datasourceName,
@@ -132,7 +132,13 @@ export async function repeatImport(run: ImportRun, consent?: DeletionConsent): P
     const datastore = await findDatastore(run);
     if (await repeat(run, datastore, consent)) return true;
     prepareAgain(run, datastore);
-    notify("warning", "The export is no longer where it was. Please choose it again.");
+    const isPlaceKnown = run.files || run.source || datastore?.sourceUri;
+    notify(
+      "warning",
+      isPlaceKnown
+        ? "The export is no longer where it was. Please choose it again."
+        : "Please choose the files again.",
+    );
   } catch (error) {
     notify("error", `The import could not be started. ${explainBriefly(error)}`);
   }
@@ -172,7 +178,8 @@ async function repeatFromSource(
   const isFetched = run.isFetched || isFetchedBySchedule(run, datastore);
   const isReparse = operation === "reparse";
   const file = isReparse || isFetched ? undefined : await findSource(run, datastore);
-  const comesFromService = isFetched || (datastore && isIncomplete(datastore) && !datastore.sourceUri);
+  const comesFromService =
+    isFetched || (datastore && isIncomplete(datastore) && !datastore.sourceUri && !run.files);
   if (!file && !isReparse && !comesFromService) return false;
   if (datastore && isIncomplete(datastore) && !file?.files) {
     if (isFetched) await requireSecrets();
@@ -190,6 +197,7 @@ async function repeatFromSource(
       // A source holds to new settings only once they were carried out.
       options,
       joins: listCompanions(run),
+      leftOut: run.leftOut,
       isFromForm: run.isFromForm,
       ...made,
     });

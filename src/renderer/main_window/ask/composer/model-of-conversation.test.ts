@@ -2,6 +2,7 @@ import { expect, it, vi } from "vitest";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { chooseModel, findWantedModel, latestModelKey } from "./model-of-conversation.ts";
 
+vi.mock("../../bridge/bridge.ts", () => ({ bridge: {} }));
 vi.stubGlobal("localStorage", { setItem: vi.fn() });
 
 const toModel = (target: string): AvailableCatalogModel => ({
