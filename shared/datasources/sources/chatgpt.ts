@@ -22,7 +22,7 @@ export const CHATGPT: ImportableDatasource = {
         pattern: /^conversations(-\d+)?\.json$/,
         holds: "Conversations",
         neighbours:
-          /^(chat\.html|(user|message_feedback|shared_conversations|export_manifest)\.json|dalle-generations|file[-_].+)$/,
+          /^(chat\.html|(user|message_feedback|shared_conversations|export_manifest|group_chats|codex)\.json|dalle-generations|file[-_].+)$/,
       },
     },
     manifest: {

@@ -61,6 +61,19 @@ describe("the forms of an export", () => {
     });
   });
 
+  it("names the files beside the conversations that it can't read, unless they are empty", async () => {
+    const chats = [{ messages: [{ text: "The ferry leaves at nine" }] }];
+    const warn = async (groups: unknown, tasks: unknown) => {
+      const files = { "conversations.json": [], "group_chats.json": groups, "codex.json": tasks };
+      return (await importFiles(files)).warnings.map(({ message }) => message);
+    };
+    expect(await warn({ chats }, [{ title: "Mend it" }])).toEqual([
+      "Group chats can’t be read yet (“group_chats.json”).",
+      "Tasks given to Codex in the cloud can’t be read yet (“codex.json”).",
+    ]);
+    expect(await warn({ chats: [] }, [])).toEqual([]);
+  });
+
   it("does without companions that are damaged", async () => {
     const { result, logs } = await importFiles({
       "conversations.json": [],

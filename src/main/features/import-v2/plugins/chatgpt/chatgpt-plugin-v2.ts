@@ -24,6 +24,7 @@ import { mergeChatGptAnalyses } from "./merge-analyses.ts";
 import { MessageBlocks } from "./message-blocks.ts";
 import type { ChatGptSourceAnalysis } from "./source-analysis.ts";
 import { tellOfMissingFiles } from "./tell-of-missing-files.ts";
+import { tellOfUnreadFiles } from "./tell-of-unread-files.ts";
 
 interface ExtractedExport {
   readonly sourceDirectory: string;
@@ -97,6 +98,7 @@ export class ChatGPTPluginV2 extends AbstractBasePlugin<ExtractedExport, LoadedE
     keepAccounts(ACCOUNT_UID, context);
     const manifest = isDirectory ? await loadManifest(sourcePath, context) : null;
     if (manifest) tellOfMissingFiles(manifest, conversations.fileNames, context);
+    if (isDirectory) await tellOfUnreadFiles(sourcePath, context);
     noteKnownConversations(conversations.messageNames, context);
     const fileRegistry = isDirectory
       ? await this.buildFileRegistry(sourcePath, conversations.attachmentNames, context)
