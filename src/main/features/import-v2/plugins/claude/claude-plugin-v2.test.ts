@@ -95,6 +95,24 @@ describe("an export", () => {
     expect(display_metadata.resourceRefs).toMatchObject([{ originalName: "oven.png" }]);
   });
 
+  it("shows no file of which there are several different ones", async () => {
+    const ask = (file_name: string) => ({ content: "See", attachments: [{ file_name }] });
+    const { find } = await importFiles({
+      "conversations.json": [rawConversation("c", [ask("invoice.txt"), ask("letter.txt")])],
+      "files/a/invoice.txt": "one",
+      "files/b/invoice.txt": "another",
+      "files/c/invoice.txt": "one",
+      "files/a/letter.txt": "the same",
+      "files/b/letter.txt": "the same",
+    });
+    const [invoice, letter] = ["c-m0", "c-m1"].map(
+      (uid) => find(uid)!.metadata.component_entities[0].entity_properties,
+    );
+    expect(invoice).toMatchObject({ file_name: "invoice.txt" });
+    expect(invoice).not.toHaveProperty("resource_uri");
+    expect(letter).toHaveProperty("resource_uri");
+  });
+
   it("keeps what several of its parts have the same id for", async () => {
     const shared = { uuid: "shared", content: "Why?" };
     const doc = { uuid: "d", filename: "Plan.md", content: "Bake" };

@@ -33,7 +33,8 @@ const RESOURCE_FOLDERS = ["files", "attachments", "uploads", "images"];
 
 /** The files of an export, and the messages to which they belong. */
 export class ResourceFiles {
-  readonly #resourceRegistry = new Map<string, ClaudeResourceInfo>();
+  /** By their names, as conversations tell no more. Undefined where several different files have the same. */
+  readonly #resourceRegistry = new Map<string, ClaudeResourceInfo | undefined>();
   readonly #collectedResources: ResourceReference[] = [];
   readonly #resourceToMessageMap = new Map<string, string>();
   readonly #enteredFolders = new Set<string>();
@@ -98,7 +99,9 @@ export class ResourceFiles {
     const { sha256, sizeBytes, headBuffer } = await streamingFileHash(sourcePath, fsApi);
     const { canonicalName, mimeType } = resolveResourceIdentity({ originalName: name, headBuffer });
     const facts = { sha256, originalName: canonicalName, mimeType, sizeBytes };
-    this.#resourceRegistry.set(normalizeFileName(name), { ...facts, sourcePath, dirType });
+    const key = normalizeFileName(name);
+    const isOther = this.#resourceRegistry.has(key) && this.#resourceRegistry.get(key)?.sha256 !== sha256;
+    this.#resourceRegistry.set(key, isOther ? undefined : { ...facts, sourcePath, dirType });
     this.#collectedResources.push(createResourceReference(sourcePath, `claude_${dirType}_${name}`, facts));
     logger.debug("[Claude] Resource collected with SHA-256", { name, sha256: shorten(sha256), dirType });
   }
@@ -111,8 +114,10 @@ export class ResourceFiles {
     return entities?.map((entity) => {
       const { file_name } = entity.entity_properties;
       if (entity.entity_subtype !== "claude-attachment" || typeof file_name !== "string") return entity;
-      const info =
-        this.#resourceRegistry.get(normalizeFileName(file_name)) ?? this.#recall(file_name, messageUid);
+      const key = normalizeFileName(file_name);
+      const info = this.#resourceRegistry.has(key)
+        ? this.#resourceRegistry.get(key)
+        : this.#recall(file_name, messageUid);
       if (!info) return entity;
       const { sha256, originalName, mimeType: mime_type, sizeBytes: size_bytes } = info;
       this.#resourceToMessageMap.set(sha256, messageUid);
