@@ -6,11 +6,14 @@ import { firstLine } from "./first-line.ts";
 
 export const ENTRY_FAILED = "ENTRY_FAILED";
 
-interface FailedEntry {
+/** The word for one entry and for several. */
+export type EntryKind = Pick<DatasourceDescriptor, "entry">;
+
+export interface FailedEntry {
   /** That of its block. Without one, the vault can't have it. */
   readonly uid: string | undefined;
-  /** What people call it, if it has a name. */
-  readonly name: string | null | undefined;
+  /** What people call it, as far as the source tells it. */
+  readonly name: unknown;
   /** Only this is missing of the entry with that name, such as a message of a chat. */
   readonly isPart?: boolean;
   readonly error: unknown;
@@ -22,13 +25,13 @@ interface FailedEntry {
  * What would fail for all others, too, ends the import.
  */
 export function reportFailedEntry(
-  { entry: [kind] }: Pick<DatasourceDescriptor, "entry">,
+  { entry: [kind] }: EntryKind,
   { uid, name, isPart = false, error }: FailedEntry,
   context: Pick<PluginContext, "cancellationToken" | "logger" | "pushWarning" | "reportUnread">,
 ): void {
   context.cancellationToken.throwIfCancelled();
   if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
-  const title = firstLine(name ?? "");
+  const title = typeof name === "string" ? firstLine(name) : "";
   const article = /^[aeiou]/.test(kind) ? "an" : "a";
   const entry = title ? `the ${kind} “${title}”` : `${article} ${kind}`;
   const what = isPart ? `part of ${entry}` : entry;

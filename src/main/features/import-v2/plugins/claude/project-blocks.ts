@@ -4,6 +4,7 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import { blockifyMarkdown } from "../../shared/markdown/blockify-markdown.ts";
 import { blockifyTypedText } from "../../shared/markdown/blockify-typed-text.ts";
 import type { BlockifyMarkdownOptions } from "../../shared/markdown/markdown-walk.ts";
+import { type EntryKind, reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import { sanitizePathSegment } from "../ai-conversations/blockify-turn-text.ts";
 import { extractClaudeDocumentEntity, extractClaudeProjectEntity, fileNameOf } from "./export-entities.ts";
 import type { ClaudeProject, ProjectDocument } from "./export-records.ts";
@@ -15,6 +16,8 @@ import { withoutLong } from "./without-long.ts";
 /** A longer document, or one with more blocks, is kept in one piece. */
 export const MAX_PROJECT_DOC_CONTENT_CHARS = 2_000_000;
 export const MAX_PROJECT_DOC_CHILD_BLOCKS = 20_000;
+
+const DOCUMENTS: EntryKind = { entry: ["document", "documents"] };
 
 /** Makes the blocks of projects with their documents. */
 export class ProjectBlocks {
@@ -31,17 +34,14 @@ export class ProjectBlocks {
 
   /** What fails costs one document. */
   async *build(project: ClaudeProject, projectUid: string): AsyncGenerator<readonly PluginBlockOutput[]> {
-    const { logger, cancellationToken, reportUnread } = this.#context;
     yield [this.buildProjectRootBlock(project, projectUid)];
     for (const [index, document] of (project.docs ?? []).entries()) {
       const uid = this.#nameOf(document, projectUid, index);
       try {
         yield await this.#buildDocument(document, uid, projectUid, index);
       } catch (error) {
-        cancellationToken.throwIfCancelled();
+        reportFailedEntry(DOCUMENTS, { uid, name: fileNameOf(document), error }, this.#context);
         this.#noteError();
-        logger.error("Error processing project document", error, { projectId: projectUid, docId: uid });
-        reportUnread({ uid });
       }
     }
   }
