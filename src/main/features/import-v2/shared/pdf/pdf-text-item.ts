@@ -31,12 +31,14 @@ export function normalizeTextItem(item: ReadItem): PdfTextItem | undefined {
 }
 
 /** Whether two neighbours in a line are different words although no space is written between them. */
-export function shouldInsertSyntheticSpace(previous: PdfTextItem | undefined, next: PdfTextItem): boolean {
+export function shouldInsertSyntheticSpace(
+  previous: PdfTextItem | undefined,
+  next: PdfTextItem,
+  gap = (next.x ?? Number.NaN) - (previous?.x ?? Number.NaN) - (previous?.width ?? Number.NaN),
+): boolean {
   if (!previous || previous.text.endsWith(" ") || next.text.startsWith(" ")) return false;
   if (previous.isWhitespace || next.isWhitespace) return false;
   if (/^[,.;:!?%)}\]”’]/.test(next.text) || /[([{#]$/.test(previous.text)) return false;
-  const { x = Number.NaN, width = Number.NaN } = previous;
-  const gap = (next.x ?? Number.NaN) - (x + width);
   const height = Math.max(previous.height ?? 0, next.height ?? 0);
   return Number.isFinite(gap) && gap > Math.max(LEAST_GAP, LEAST_GAP_PER_HEIGHT * height);
 }

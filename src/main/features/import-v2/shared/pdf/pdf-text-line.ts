@@ -1,10 +1,13 @@
 import { countWords } from "../../../../libs/count-words.ts";
+import { joinItems } from "./join-items.ts";
+import { isReadFromRight } from "./order-items.ts";
 import { type PdfTextItem, shouldInsertSyntheticSpace } from "./pdf-text-item.ts";
 
 export interface PdfTextLine {
   readonly pageNumber: number;
+  /** In the order in which it was drawn. Updates and collections know texts by it, so it never changes. */
   readonly text: string;
-  /** Only where some of the text is no letters but what a font gives instead. */
+  /** What a person reads on the page, where that is something else. */
   readonly readableText?: string;
   /** Without those that are only white space. */
   readonly textItemCount: number;
@@ -34,16 +37,20 @@ export function buildLines(
     lines.at(-1)!.push(item);
     previous = item;
   }
-  return lines.map((line) => buildLine(pageNumber, line, readItem)).filter(({ text }) => text !== "");
+  const isFromRight = isReadFromRight(items);
+  return lines
+    .map((line) => buildLine(pageNumber, line, readItem, isFromRight))
+    .filter(({ text }) => text !== "");
 }
 
 export function buildLine(
   pageNumber: number,
   items: readonly PdfTextItem[],
   readItem: ReadItem = (item) => item,
+  isPageFromRight = false,
 ): PdfTextLine {
-  const text = joinItems(items);
-  const readableText = joinItems(items.map(readItem));
+  const text = trimBlanks(joinAsDrawn(items));
+  const readableText = trimBlanks(joinItems(items.map(readItem), isPageFromRight));
   const written = items.filter(({ isWhitespace }) => !isWhitespace);
   const { x, y, fontName } = written[0] ?? items[0] ?? {};
   return {
@@ -61,12 +68,12 @@ export function buildLine(
   };
 }
 
-function joinItems(items: readonly PdfTextItem[]): string {
-  const texts = items.map((item, index) =>
-    shouldInsertSyntheticSpace(items[index - 1], item) ? ` ${item.text}` : item.text,
-  );
-  return texts.join("").replace(/\s+/g, " ").trim();
-}
+const joinAsDrawn = (items: readonly PdfTextItem[]): string =>
+  items
+    .map((item, index) => (shouldInsertSyntheticSpace(items[index - 1], item) ? ` ${item.text}` : item.text))
+    .join("");
+
+const trimBlanks = (text: string): string => text.replace(/\s+/g, " ").trim();
 
 /** Nothing when none is known. */
 function greatestOf(numbers: readonly (number | undefined)[]): number | undefined {

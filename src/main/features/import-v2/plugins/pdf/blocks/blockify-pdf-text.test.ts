@@ -21,7 +21,6 @@ const blocksOf = (...pages: readonly (readonly Line[])[]) =>
 
 it("puts the lines of a page together to headings, lists and paragraphs", () => {
   const blocks = blocksOf([
-    ["12", 800, 10],
     ["Costs: an overview:", 780, 11.5],
     ["All of them", 760, 10],
     ["are known.", 748, 10],
@@ -32,7 +31,6 @@ it("puts the lines of a page together to headings, lists and paragraphs", () => 
     ["iv. Oats", 672, 10],
     ["M. Curie wrote it", 660, 10],
     ["2023", 648, 10],
-    ["- 13 -", 20, 10],
   ]);
   expect(blocks.map(({ kind, content, listMarker }) => [kind, content, listMarker])).toEqual([
     ["heading", "Costs: an overview:", undefined],
@@ -44,6 +42,26 @@ it("puts the lines of a page together to headings, lists and paragraphs", () => 
     ["paragraph", "M. Curie wrote it 2023", undefined],
   ]);
   expect(blocks[3]).toMatchObject({ listType: "unordered", listLevel: 0, sequence: 3 });
+});
+
+it("takes only numbers for those of pages that go on counting at the same edge", () => {
+  const blocks = blocksOf(
+    [["The total is"], ["900"]],
+    [["3"], ["and no more."], ["12"]],
+    [["4"], ["Thank you."], ["- 13 -"]],
+    [["PIN:"], ["9/10"]],
+    [["5"], ["See you."]],
+  );
+  expect(blocks.map(({ content }) => content)).toEqual([
+    "The total is 900 and no more.",
+    "Thank you.",
+    "PIN:",
+    "9/10",
+    "5",
+    "See you.",
+  ]);
+  // Until now, none of them was read. The texts have kept their names.
+  expect(blocks[0]?.namingText).toBe("the total is and no more.");
 });
 
 it("lets a paragraph run on over a page unless a sentence ends there, and tells repeated footers apart", () => {
@@ -178,9 +196,10 @@ it("leaves out an item of which only the sign can be read", () => {
   const lines = [
     { text: "• \u0001\u0002", readableText: "•" },
     { text: "Rye \u0003", readableText: "Rye" },
+    { text: "• Wheat900", readableText: "900 • Wheat" },
   ].map((line) => ({ ...line, pageNumber: 1, textItemCount: 1, characterCount: 0, wordCount: 0 }));
   const texts = blockifyPdfText({ pages: [{ ...page(1, []), hasText: true, lines }] });
-  expect(texts.map(({ content }) => content)).toEqual(["Rye"]);
+  expect(texts.map(({ content }) => content)).toEqual(["Rye", "900 • Wheat"]);
 });
 
 it("makes do with a page's text where its lines are unknown, and with a page that is only a number", () => {

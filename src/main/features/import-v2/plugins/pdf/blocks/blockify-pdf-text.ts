@@ -4,6 +4,7 @@ import type { PdfTextLine } from "../../../shared/pdf/pdf-text-line.ts";
 import { classifyLine, type PdfLogicalKind, referenceHeightOf } from "./classify-pdf-line.ts";
 import { joinPdfPieces, type PdfPiece } from "./join-pdf-pieces.ts";
 import { normalizeIdentityText } from "./normalize-identity-text.ts";
+import { findNumbersAtEdges } from "./page-numbers.ts";
 import { PdfLayout } from "./pdf-layout.ts";
 import { PdfWords } from "./pdf-words.ts";
 
@@ -36,18 +37,22 @@ interface NamedPiece extends PdfPiece {
   readonly occurrenceIndex: number;
 }
 
-const PAGE_NUMBER =
-  /^(?:page\s*)?[-–—]?\s*(?!(?:19|20)\d\d$)\d{1,4}\s*[-–—]?(?:\s*(?:of|\/)\s*\d{1,4})?$|^[ivxl]{1,7}$/i;
-
 /** Puts the lines of a document together to what they were before it was laid out. */
 export function blockifyPdfText({ pages }: Pick<PdfPageExtraction, "pages">): PdfLogicalBlock[] {
-  const pieces = cutIntoPieces(dropPageNumberArtifacts(pages.flatMap(linesOf)));
-  // Names outlive each better way to read a document: updates and collections know texts by them.
-  const readable = namePieces(pieces).flatMap(dropUnreadable);
+  const written = pages.flatMap(linesOf);
+  const numbers = findNumbersAtEdges(written);
+  // Names outlive each better way to read a document: updates and collections know texts by them. No number at the edge of
+  // a page has ever been a part of them.
+  const counts = new Map<string, number>();
+  const texts = namePieces(cutIntoPieces(written.filter((line) => !numbers.all.has(line))), counts);
+  const others = written.filter((line) => numbers.all.has(line) && !numbers.ofPages.has(line));
+  const pieces = insertNumbers(texts, namePieces(others.map(toParagraph), counts), written);
+  const readable = pieces.flatMap(takeReadable);
   const lines = readable.flatMap((piece) => piece.lines);
   const words = new PdfWords(lines);
-  const texts = joinPdfPieces(readable, new PdfLayout(lines));
-  return texts.map((piece, sequence) => buildBlock(piece, sequence, words));
+  return joinPdfPieces(readable, new PdfLayout(lines)).map((piece, sequence) =>
+    buildBlock(piece, sequence, words),
+  );
 }
 
 function linesOf({
@@ -68,15 +73,6 @@ function linesOf({
       characterCount: piece.length,
       wordCount: countWords(piece),
     }));
-}
-
-function dropPageNumberArtifacts(lines: readonly PdfTextLine[]): PdfTextLine[] {
-  return [...Map.groupBy(lines, ({ pageNumber }) => pageNumber).values()].flatMap((page) =>
-    page.filter(({ text }, index) => {
-      const isAtEdge = index === 0 || index === page.length - 1;
-      return page.length < 2 || !isAtEdge || !PAGE_NUMBER.test(text.trim());
-    }),
-  );
 }
 
 function cutIntoPieces(lines: readonly PdfTextLine[]): PdfPiece[] {
@@ -103,8 +99,35 @@ function cutIntoPieces(lines: readonly PdfTextLine[]): PdfPiece[] {
   return pieces;
 }
 
-function namePieces(pieces: readonly PdfPiece[]): NamedPiece[] {
-  const counts = new Map<string, number>();
+const toParagraph = (line: PdfTextLine): PdfPiece => ({ kind: "paragraph", lines: [line] });
+
+/** Puts each number where it stands among the lines: between two texts, or within one that runs over the page. */
+function insertNumbers(
+  texts: readonly NamedPiece[],
+  numbers: readonly NamedPiece[],
+  lines: readonly PdfTextLine[],
+): readonly NamedPiece[] {
+  if (numbers.length === 0) return texts;
+  const places = new Map(lines.map((line, index) => [line, index]));
+  const placeOf = (line: PdfTextLine) => places.get(line)!;
+  const pieces: NamedPiece[] = [];
+  let next = 0;
+  for (const text of texts) {
+    const within: PdfTextLine[] = [];
+    for (; next < numbers.length; next += 1) {
+      const number = numbers[next]!;
+      const place = placeOf(number.lines[0]!);
+      if (place > placeOf(text.lines.at(-1)!)) break;
+      if (place < placeOf(text.lines[0]!)) pieces.push(number);
+      else within.push(...number.lines);
+    }
+    const inOrder = [...text.lines, ...within].sort((one, other) => placeOf(one) - placeOf(other));
+    pieces.push(within.length > 0 ? { ...text, lines: inOrder } : text);
+  }
+  return [...pieces, ...numbers.slice(next)];
+}
+
+function namePieces(pieces: readonly PdfPiece[], counts: Map<string, number>): NamedPiece[] {
   return pieces.map((piece) => {
     const namingText = normalizeIdentityText(textsOf(piece).join(" "));
     const key = `${piece.kind}:${namingText}`;
@@ -114,17 +137,21 @@ function namePieces(pieces: readonly PdfPiece[]): NamedPiece[] {
   });
 }
 
-function dropUnreadable(piece: NamedPiece): NamedPiece[] {
+/** What a person reads of a piece, which may be nothing. */
+function takeReadable(piece: NamedPiece): NamedPiece[] {
   if (piece.lines.every(({ readableText }) => readableText === undefined)) return [piece];
   const lines = piece.lines.flatMap((line) => {
     const { readableText: text = line.text } = line;
     return text === "" ? [] : { ...line, text };
   });
   const { classified } = piece;
+  const text = lines[0]?.text ?? "";
+  // What stands to the left of an item's sign may have been drawn after it.
+  const listMarker = text.startsWith(classified?.listMarker ?? "") ? classified?.listMarker : undefined;
   // The sign of an item can be readable although its text isn't.
-  const content = lines[0]?.text.slice(classified?.listMarker?.length).trim();
+  const content = text.slice(listMarker?.length).trim();
   if (!content) return [];
-  return [{ ...piece, lines, ...(classified && { classified: { ...classified, content } }) }];
+  return [{ ...piece, lines, ...(classified && { classified: { ...classified, listMarker, content } }) }];
 }
 
 /** Without the marker of an item. */

@@ -9,7 +9,7 @@ export interface PdfLineClassification {
   readonly line: PdfTextLine;
   readonly headingLevel?: number;
   readonly listType?: "unordered" | "ordered";
-  readonly listMarker?: string;
+  readonly listMarker?: string | undefined;
 }
 
 const UNORDERED_LIST_MARKER = /^([•◦▪▫‣⁃●○■□▸►➢✓\uF0A7\uF0B7])\s*(.+)$/s;

@@ -1,4 +1,4 @@
-const ROMAN_DIGITS: Readonly<Record<string, number>> = { i: 1, v: 5, x: 10 };
+const ROMAN_DIGITS: Readonly<Record<string, number>> = { i: 1, v: 5, x: 10, l: 50 };
 
 /** The numbers and letters of a document's lists, each kind of which goes on by itself. */
 export class ListNumbers {
@@ -30,7 +30,8 @@ function valuesOf(marker = ""): readonly (readonly [kind: string, value: number]
   return [...(lower.length === 1 ? [letter] : []), ...(/^[ivx]+$/.test(lower) ? [roman] : [])];
 }
 
-function readRoman(text: string): number {
+/** Of small letters. */
+export function readRoman(text: string): number {
   const digits = Array.from(text, (letter) => ROMAN_DIGITS[letter]!);
   return digits.reduce(
     (sum, digit, index) => (digit < (digits[index + 1] ?? 0) ? sum - digit : sum + digit),
