@@ -9,15 +9,11 @@ import {
 } from "../orchestration/schedules/import-schedule.ts";
 import type { ScheduledUpdateCallbacks } from "../orchestration/schedules/scheduled-update-callbacks.ts";
 import {
-  IMPORT_WAIT_MS,
   type ScheduledUpdateResult,
   ScheduledUpdateResultSchema,
 } from "../orchestration/schedules/scheduled-update-result.ts";
 import type { ScheduledUpdates } from "../orchestration/schedules/scheduled-updates.ts";
 import type { ImportHandlers } from "./import-handlers.ts";
-
-/** For all that comes before and after the wait for the import. */
-const MARGIN_MS = 60_000;
 
 /** What every scheduled import invokes, and whoever wants a datastore brought up to date once. */
 export function buildScheduledUpdateAction(
@@ -32,7 +28,6 @@ export function buildScheduledUpdateAction(
     outputSchema: ScheduledUpdateResultSchema,
     vaultScoped: false,
     longRunning: true,
-    timeoutMs: IMPORT_WAIT_MS + MARGIN_MS,
     surfaces: ["internal"],
     tags: ["data-ingestion", "scheduling"],
     execute: async (record) => (await loadUpdates()).execute(record),

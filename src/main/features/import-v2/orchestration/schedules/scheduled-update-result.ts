@@ -8,6 +8,3 @@ export const ScheduledUpdateResultSchema = z.object({
 });
 
 export type ScheduledUpdateResult = z.infer<typeof ScheduledUpdateResultSchema>;
-
-/** How long a run waits for its import, which may go on for hours. */
-export const IMPORT_WAIT_MS = 300_000;

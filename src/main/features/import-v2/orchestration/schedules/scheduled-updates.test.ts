@@ -7,7 +7,6 @@ import { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { ScheduledTaskConfig } from "../../../../services/scheduler/scheduled-task-config.ts";
 import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
-import { IMPORT_WAIT_MS } from "./scheduled-update-result.ts";
 import { ScheduledUpdates } from "./scheduled-updates.ts";
 
 const TASK = "folder-auto-import-1";
@@ -93,14 +92,14 @@ it("makes a datastore at the first run, and updates it from then on", async () =
 
 it("starts no second import while a long one goes on, and learns of its datastore in the end", async () => {
   const first = fire();
-  await vi.advanceTimersByTimeAsync(IMPORT_WAIT_MS);
-  const timedOut = { success: false, error: "Import import-1 timed out after 300000ms" };
-  expect(await first).toEqual(timedOut);
-  expect(task?.actionInput.lastExecution).toMatchObject(timedOut);
+  await vi.advanceTimersByTimeAsync(11 * 60 * 60_000);
+  // As long as the run isn't noted, the next start makes up for it.
+  expect(task?.actionInput).not.toHaveProperty("lastExecution");
 
   const second = fire();
   await complete("import-1");
-  expect(await second).toMatchObject({ success: true, datastoreId: "import-1" });
+  const success = { success: true, datastoreId: "import-1" };
+  expect([await first, await second]).toMatchObject([success, success]);
   expect(start).toHaveBeenCalledOnce();
   expect(task?.actionInput).toMatchObject({ datastoreId: "import-1", lastExecution: { success: true } });
 });

@@ -5,7 +5,7 @@ import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
 import { resolveScheduledImportRequest } from "./resolve-scheduled-import-request.ts";
 import { findLastDueTime } from "./schedule-times.ts";
 import type { ScheduledUpdateCallbacks } from "./scheduled-update-callbacks.ts";
-import { IMPORT_WAIT_MS, type ScheduledUpdateResult } from "./scheduled-update-result.ts";
+import type { ScheduledUpdateResult } from "./scheduled-update-result.ts";
 import { waitForImportCompletion } from "./wait-for-import-completion.ts";
 
 interface StartedImport {
@@ -15,6 +15,9 @@ interface StartedImport {
 }
 
 type Start = StartedImport | { readonly refusal: string };
+
+/** With the wait for all that are imported before. */
+const LONGEST_IMPORT_MS = 12 * 60 * 60_000;
 
 /** Brings datastores up to date when their tasks are due, and keeps in each task what its next run has to know. */
 export class ScheduledUpdates {
@@ -45,8 +48,8 @@ export class ScheduledUpdates {
     try {
       const start = await this.#startOnce(record);
       if ("refusal" in start) return { success: false, error: start.refusal };
-      const expiry = `Import ${start.importId} timed out after ${IMPORT_WAIT_MS}ms`;
-      return await withinTime(IMPORT_WAIT_MS, expiry, start.outcome);
+      const expiry = `Import ${start.importId} timed out after ${LONGEST_IMPORT_MS}ms`;
+      return await withinTime(LONGEST_IMPORT_MS, expiry, start.outcome);
     } catch (error) {
       return this.#fail(record, error);
     }
