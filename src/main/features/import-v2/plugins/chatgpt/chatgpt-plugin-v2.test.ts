@@ -308,14 +308,11 @@ describe("a conversation", () => {
 
 describe("what goes wrong on the way", () => {
   it("costs one conversation when only that is incomplete", async () => {
-    const { result, logs } = await importFiles({
-      "conversations.json": [{ id: "a" }, rawConversation("b", [{}])],
+    const { result, warnings } = await importFiles({
+      "conversations.json": [{ id: "a", title: "Trip" }, rawConversation("b", [{}])],
     });
     expect(result.metadata).toMatchObject({ conversationsProcessed: 1, errorsEncountered: 1 });
-    expect(logs).toEqual([
-      "[ChatGPT] 1 conversations have invalid structure",
-      "[ChatGPT] Error processing conversation a",
-    ]);
+    expect(warnings).toMatchObject([{ message: "The conversation “Trip” could not be imported." }]);
   });
 
   it("ends the import when blocks can't be written or nobody wants them", async () => {

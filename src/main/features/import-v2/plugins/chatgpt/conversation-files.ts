@@ -34,8 +34,6 @@ export class ConversationFiles {
   readonly fileNames: string[] = [];
   count = 0;
   totalMessages = 0;
-  /** Those that can't be imported. */
-  invalidCount = 0;
   readonly #paths: string[] = [];
   readonly #context: PluginContext;
 
@@ -73,8 +71,6 @@ export class ConversationFiles {
         const messageIds = messages.map((message) => message.id);
         this.totalMessages += messageIds.length;
         this.messageNames.note(id, exportTime(create_time).getTime(), messageIds);
-      } else {
-        this.invalidCount += 1;
       }
       yield conversation;
     }
