@@ -1,3 +1,4 @@
+import { BROUGHT_BY_OTHERS } from "../../imports/brought-by-others.ts";
 import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
 export const OTTER_DOCX: ImportableDatasource = {
@@ -6,6 +7,7 @@ export const OTTER_DOCX: ImportableDatasource = {
   icon: "audio-lines",
   entry: ["transcript", "transcripts"],
   aliases: ["otter-docx-folder"],
+  keptSettings: [BROUGHT_BY_OTHERS],
   textFormat: "plain",
   importer: {
     name: "Otter DOCX",

@@ -29,7 +29,7 @@ export type SourceArchiveDescriptor = AnySourceArchive &
         readonly type: "directory";
         readonly dirName: string;
         readonly sourcePath: string;
-        /** Of files and folders below it. */
+        /** Names of files and folders below it, or their places in it: "/old/a.mbox". */
         readonly excludePatterns?: readonly string[];
         /** Of what the importer reads in it, as far as that is known. Only logs tell it. */
         readonly totalSizeBytes: number;

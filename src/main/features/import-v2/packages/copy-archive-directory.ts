@@ -25,7 +25,7 @@ export async function copyArchiveDirectory(
   required: boolean,
 ): Promise<CopiedDirectory> {
   const { fsApi, logger } = context;
-  const isExcluded = createArchiveExclusion(excludePatterns, context);
+  const isExcluded = createArchiveExclusion(excludePatterns, sourceDir, context);
   const ownFolder = await stat(targetDir);
   const copied = { filesCopied: 0, bytesCopied: 0, filesSkipped: 0 };
   const leftOut: string[] = [];

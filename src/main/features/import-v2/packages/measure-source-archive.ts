@@ -30,7 +30,7 @@ async function measureArchiveDirectory(
   costs: CopyCosts,
   context: PipelineContext,
 ): Promise<number> {
-  const isExcluded = createArchiveExclusion(excludePatterns, context);
+  const isExcluded = createArchiveExclusion(excludePatterns, folder, context);
   const folders = [context.fsApi.toPhysicalPath(folder)];
   let total = 0;
   for (const path of folders) {

@@ -117,7 +117,7 @@ async function listFiles(
       checksum,
     }));
   }
-  const isExcluded = createArchiveExclusion(archive.excludePatterns ?? [], context);
+  const isExcluded = createArchiveExclusion(archive.excludePatterns ?? [], archive.sourcePath, context);
   return listFolder(fsApi.toPhysicalPath(archive.sourcePath), "", isExcluded);
 }
 

@@ -2,7 +2,12 @@ import { cpSync, globSync, renameSync, rmSync, symlinkSync, writeFileSync } from
 import { join } from "node:path";
 import { expect, it } from "vitest";
 import { writeFiles } from "../../framework/testing/write-files.ts";
-import { createTestVault, importInThread, type TestVault } from "../../pipeline/testing/import-worker-run.ts";
+import {
+  createTestVault,
+  importInThread,
+  runInThread,
+  type TestVault,
+} from "../../pipeline/testing/import-worker-run.ts";
 
 const PIXEL = "\x89PNG\r\n\x1a\n";
 const NOTES = {
@@ -76,4 +81,28 @@ it("leaves the titles of notes as they are when it reads the copies in the archi
   expect(copies).toHaveLength(4);
   const again = await importInThread(vault, "markdown", copies, datastoreGuid);
   expect(again.statistics.activity).toMatchObject(UNCHANGED);
+});
+
+it("keeps no copy of what other imports bring of its folder, unless it has read something there", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "notes");
+  writeFiles(folder, {
+    "Home.md": "![[tea.png]]",
+    "Old.mbox": "Tea",
+    "old/Old.mbox": "Milk",
+    "chats/a.json": "{}",
+    "club/tea.png": PIXEL,
+  });
+  const input = {
+    datasourceName: "markdown",
+    source: { type: "directory", path: folder } as const,
+    pluginConfig: { broughtByOthers: ["Old.mbox", "chats", "club"] },
+  };
+  const { result } = await runInThread(vault, input, ({ type }, port) => {
+    if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+  });
+  expect(result.data.success).toBe(true);
+  const [copy] = globSync(join(vault.folder, "datastores/*/events/*/data/notes"));
+  const files = globSync("**/*.*", { cwd: copy! });
+  expect(files.sort()).toEqual(["Home.md", "club/tea.png", "old/Old.mbox"]);
 });
