@@ -419,7 +419,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
 
 function describeDocument(
   node: PluginBlockOutput,
-  { hasText, documentStats, documentVersion, documentFailure }: DocumentContent,
+  { hasText, documentStats, documentVersion, documentFailure, unreadParts }: DocumentContent,
 ): PluginBlockOutput {
   const { metadata, ...described } = hasText ? node : withoutBlockifiedRenderer(node);
   return {
@@ -429,6 +429,7 @@ function describeDocument(
       ...(documentStats && { processed_data: { ...metadata?.processed_data, documentStats } }),
       ...(documentVersion !== undefined && { documentVersion }),
       ...(documentFailure !== undefined && { documentFailure }),
+      ...(unreadParts && { unreadParts }),
     },
   };
 }

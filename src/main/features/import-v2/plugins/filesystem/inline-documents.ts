@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { mkdir } from "node:fs/promises";
+import type { UnreadParts } from "../../../../../../shared/reading/unread-parts.ts";
 import { isRecord } from "../../../../../../shared/values.ts";
 import { hasErrorCode } from "../../../../libs/has-error-code.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
@@ -31,6 +32,7 @@ export interface DocumentContent {
   readonly documentVersion?: number | undefined;
   /** Why it could not be read to its end. The next update tries again, unless that would take a download. */
   readonly documentFailure?: string;
+  readonly unreadParts?: UnreadParts | undefined;
 }
 
 /** A document is read as a whole. */
@@ -162,22 +164,28 @@ export class InlineDocuments {
     const reason = hasText ? undefined : findReasonOfSkipped(entry, blockifierKey);
     if (reason) this.#tellOfSkipped(entry, { [reason]: 1 });
     const { documentStats } = processedData;
-    return { blocks: [], hasText, ...(isRecord(documentStats) && { documentStats }) };
+    const unreadParts = this.#context.knownBlocks?.metadataOf(node.source_uid)?.unreadParts;
+    return { blocks: [], hasText, unreadParts, ...(isRecord(documentStats) && { documentStats }) };
   }
 
   #take(result: BlockifierResult, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
-    const { blocks, resources, documentStats, stats, warning } = result;
+    const { blocks, resources, documentStats, stats, warning, unreadParts } = result;
     if (warning) this.#context.pushWarning(warning);
     if (blocks.length === 0) {
-      if (stats?.skippedNoTextLayer || stats?.skippedTooManyRows) this.#tellOfSkipped(entry, stats);
       if (stats?.parseError) return this.#keepUnread("The table is damaged", entry, node);
-      if (stats?.skippedTooManyRows) this.#keepEarlierText(node);
-      // The next update tells of it again, without reading the document.
-      return { ...NOTHING, ...(warning && { documentFailure: warning.code }) };
+      const isSkipped = Boolean(stats?.skippedNoTextLayer || stats?.skippedTooManyRows);
+      if (isSkipped) this.#tellOfSkipped(entry, stats);
+      return {
+        ...NOTHING,
+        ...((isSkipped || warning) && this.#keepEarlierText(node)),
+        // The next update tells of it again, without reading the document.
+        ...(warning && { documentFailure: warning.code }),
+      };
     }
     this.resources.push(...resources);
     return {
       hasText: true,
+      unreadParts,
       blocks: blocks.map((block) =>
         block.metadata?.shape
           ? block
@@ -204,8 +212,7 @@ export class InlineDocuments {
       details: { relativePath, sizeBytes: stat.size },
       leftOut: { texts: 1 },
     });
-    this.#keepEarlierText(node);
-    return NOTHING;
+    return { ...NOTHING, ...this.#keepEarlierText(node) };
   }
 
   #throwIfHopeless(error: unknown): void {
@@ -228,8 +235,7 @@ export class InlineDocuments {
 
   #keepUnread(documentFailure: string, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
     this.#tellOfFailed(entry, documentFailure);
-    this.#keepEarlierText(node);
-    return { ...NOTHING, documentFailure };
+    return { ...NOTHING, ...this.#keepEarlierText(node), documentFailure };
   }
 
   #tellOfFailed(entry: WalkedEntry, error: string): void {
@@ -241,8 +247,14 @@ export class InlineDocuments {
     });
   }
 
-  #keepEarlierText({ source_uid: uid }: PluginBlockOutput): void {
-    this.#context.reportUnread({ uid });
+  /** What the vault has of a file that can't be read any more. Readers are told if the file has changed since. */
+  #keepEarlierText({ source_uid: uid, mtime }: PluginBlockOutput): Pick<DocumentContent, "unreadParts"> {
+    const { knownBlocks, reportUnread } = this.#context;
+    reportUnread({ uid });
+    // Texts are as old as their file was when it was read.
+    const [text] = knownBlocks?.childrenOf(uid) ?? [];
+    const hasChanged = text && text.mtime !== 0 && text.mtime !== mtime.getTime();
+    return hasChanged ? { unreadParts: { isTextOf: text.mtime } } : {};
   }
 
   /** Two documents deep in a tree may begin with the same 80 characters, and each have an "image1.png". */

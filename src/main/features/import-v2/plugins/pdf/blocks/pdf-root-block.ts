@@ -2,6 +2,7 @@ import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { sourceTimeOrEpoch } from "../../../framework/source-time-or-epoch.ts";
 import type { ComponentEntity } from "../../../parsing/component-entity.ts";
+import { findUnreadPartsOfPdf } from "../../../shared/pdf/unread-parts-of-pdf.ts";
 import { EntityType } from "../../../shared/vocabulary/entity-type.ts";
 import { createResourceMediaLocation } from "../../../shared/vocabulary/media-location.ts";
 import { DEFAULT_PROPERTY_FLAGS } from "../../../shared/vocabulary/property-flags.ts";
@@ -16,6 +17,7 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
   // A copy keeps when it was last changed, but not when it came to be.
   const time = sourceTimeOrEpoch(descriptor.modifiedAt);
   const { textBearingPageCount, emptyPageCount, wordCount, characterCount } = extraction;
+  const unreadParts = findUnreadPartsOfPdf(extraction);
   return {
     source_uid: rootSourceUid,
     content: displayName,
@@ -30,6 +32,7 @@ export function createPdfRootBlock(pdf: PdfFileExtraction): PluginBlockOutput {
       entity: { type: EntityType.Document, subtype: "pdf", properties: mapPdfDocumentProperties(pdf) },
       shape: DocumentShapes.container.file(),
       propertyFlags: { ...DEFAULT_PROPERTY_FLAGS, hasDocument: true, hasAttachments: true },
+      ...(unreadParts && { unreadParts }),
       component_entities: [extractPdfComponentEntity(pdf)],
       original: createPdfDocumentOriginal(pdf),
       processed_data: {

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import { blockifyPdfText } from "../../../plugins/pdf/blocks/blockify-pdf-text.ts";
 import { createPdfContentBlock } from "../../../plugins/pdf/blocks/pdf-content-block.ts";
 import { extractPdfPagesFromBuffer } from "../../pdf/extract-pdf-pages.ts";
+import { findUnreadPartsOfPdf } from "../../pdf/unread-parts-of-pdf.ts";
 import { warnOfUnreadableFont } from "../../pdf/warn-of-unreadable-font.ts";
 import { type BlockifierInput, type BlockifierResult, withParser } from "./inline-blockifier.ts";
 
@@ -25,6 +26,7 @@ export async function blockifyPdfFile(input: BlockifierInput): Promise<Blockifie
     blocks: logicalBlocks.map((block) => withParser(createPdfContentBlock(block, place), "pdf")),
     resources: [],
     ...told,
+    unreadParts: findUnreadPartsOfPdf(extraction),
     documentStats: { pageCount, wordCount, characterCount, hasExtractedText: true },
     stats: {
       blockCount: logicalBlocks.length,

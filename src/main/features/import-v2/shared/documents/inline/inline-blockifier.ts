@@ -1,3 +1,4 @@
+import type { UnreadParts } from "../../../../../../../shared/reading/unread-parts.ts";
 import type { PlainRecord } from "../../../../../../../shared/values.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginWarning } from "../../../framework/plugin-context.ts";
@@ -32,7 +33,8 @@ export interface BlockifierResult {
   /** For the block of the file. */
   readonly documentStats?: PlainRecord;
   readonly stats?: PlainRecord;
-  /** What can't be read although the rest can. */
+  readonly unreadParts?: UnreadParts | undefined;
+  /** For the report of the import. */
   readonly warning?: PluginWarning;
 }
 
