@@ -114,7 +114,7 @@ it("makes folders of people, chats, groups and channels", async () => {
     ["telegram_msg_telegram_chat_1_4", "telegram_chat_1", 2, "<phone_call>"],
     ["telegram_msg_telegram_chat_9_1", "telegram_chat_9", 0, "Message 1"],
   ]);
-  expect(warnings).toMatchObject([{ code: "CHAT_PROCESS_ERROR" }]);
+  expect(warnings).toMatchObject([{ message: "The chat “Lost” could not be imported." }]);
 
   const sha256 = createHash("sha256").update(PIXEL).digest("hex");
   expect(find("telegram_msg_telegram_chat_1_1")).toMatchObject({

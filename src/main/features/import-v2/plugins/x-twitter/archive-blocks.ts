@@ -23,6 +23,7 @@ import { enrichComponentEntitiesWithResourceUris, type MediaLinks, type ShownFil
 
 const ROOT_UID = "twitter-export-root";
 export const FEED_UID = "twitter-main-feed";
+export const FEED_TITLE = "Main Feed";
 
 /** Where a message stands in its conversation. */
 export interface MessagePlace {
@@ -60,7 +61,7 @@ export class ArchiveBlocks {
 
   buildMainFeedBlock(tweetCount: number): PluginBlockOutput {
     const summary = `${tweetCount} tweets`;
-    return this.#createBlock(FEED_UID, "Main Feed", {
+    return this.#createBlock(FEED_UID, FEED_TITLE, {
       container: ROOT_UID,
       sequence: 0,
       is_boundary: true,

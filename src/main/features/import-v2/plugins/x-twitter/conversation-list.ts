@@ -1,5 +1,7 @@
+import { X_TWITTER } from "../../../../../../shared/datasources/sources/x-twitter.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import { findParts, readArchiveFile } from "./archive-list.ts";
 import { type Conversation, readConversation } from "./archive-records.ts";
 
@@ -86,11 +88,12 @@ export class ConversationList {
   }
 
   #noteUnreadable(count: number): void {
-    if (count === 0) return;
     this.unreadableCount += count;
-    const { label, collectionUid } = this.kind;
-    this.#context.logger.warn(`${count} ${label} conversations can't be read`);
-    this.#context.reportUnread({ uid: collectionUid });
+    const { collectionUid: uid } = this.kind;
+    const error = new Error("It has no id, or an unknown form");
+    for (let index = 0; index < count; index += 1) {
+      reportFailedEntry(X_TWITTER, { uid, name: undefined, error }, this.#context);
+    }
   }
 
   /** Of those with one id, the longest is kept, in the place of the first. */

@@ -69,7 +69,7 @@ it("makes a feed of posts, and conversations of messages", async () => {
 });
 
 it("reads large files in their parts, and what can't be read costs only itself", async () => {
-  const { blocks, unread, warnings, logs } = await importArchive({
+  const { blocks, unread, warnings } = await importArchive({
     "tweets.js": [rawTweet("1"), {}, rawTweet("1"), rawTweet("2", { created_at: "long ago" })],
     "tweets-part10.js": [rawTweet("4")],
     "tweets-part2.js": [rawTweet("3")],
@@ -86,12 +86,12 @@ it("reads large files in their parts, and what can't be read costs only itself",
     ctime: 0,
     metadata: { entity: { properties: { timestamp: "1970-01-01T00:00:00.000Z" } } },
   });
-  expect(unread).toEqual([{ uid: "twitter-direct-messages-root" }]);
+  expect(unread).toEqual([{ uid: "twitter-direct-messages-root" }, { uid: "twitter-main-feed" }]);
   expect(warnings).toMatchObject([
     { message: 'The conversations in "direct-messages-part1.js" could not be read.' },
     { code: "DUPLICATE_CONVERSATIONS", details: { duplicateCount: 1, duplicateConversationIds: ["b"] } },
+    { message: "Part of the entry “Main Feed” could not be imported.", leftOut: { entries: 1 } },
   ]);
-  expect(logs).toContain("Error processing tweet at index 1");
 });
 
 it("reads archives of all years, with what only some people could see", async () => {
