@@ -1,16 +1,17 @@
+import { IMESSAGE } from "../../../../../../shared/datasources/sources/imessage.ts";
 import { mapAhead } from "../../../../libs/map-ahead.ts";
-import { messageOf } from "../../../../libs/message-of.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
 import type { ContactLookup } from "../../shared/address-book/contact-lookup.ts";
 import type { BlockWriter } from "../../shared/block-writer.ts";
+import { reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import { isCutOff } from "../../shared/sqlite-source/is-cut-off.ts";
 import { AttachmentScan } from "./attachments/attachment-scan.ts";
 import { type IMessageBuildContext, nameOfAddress } from "./blocks/build-context.ts";
-import { buildChatBlock } from "./blocks/chat-blocks.ts";
+import { buildChatBlock, nameOfChat } from "./blocks/chat-blocks.ts";
 import { buildMessageBlock } from "./blocks/message-blocks.ts";
 import { buildOrphanReactionBlock } from "./blocks/orphan-reaction-block.ts";
-import { buildReactionIndex, isReactionRow, type ReactionIndex } from "./blocks/reaction-index.ts";
+import { buildReactionIndex, isReactionRow } from "./blocks/reaction-index.ts";
 import { MESSAGES_AT_ONCE, PageEnricher } from "./enrichment/page-enricher.ts";
 import type { ChatMessage, ChatRow } from "./messages-rows.ts";
 import { digestChats } from "./source/digest-chats.ts";
@@ -87,7 +88,7 @@ export class ChatsImport {
     };
     this.participantCount = this.#countParticipants(buildContext);
     await this.#writeChats(buildContext, attachments);
-    await this.#writeOrphanReactions(reactionIndex);
+    await this.#writeOrphanReactions(buildContext);
     await this.#writer.flush();
     this.#reportEnd();
   }
@@ -169,7 +170,7 @@ export class ChatsImport {
   }
 
   #buildChat(chat: ChatRow, context: IMessageBuildContext): PluginBlockOutput[] {
-    return this.#guard("chat", chat.guid, () => {
+    return this.#guard(chat.guid, chat.guid, context, () => {
       const lastTime = chat.last_read_message_timestamp ? null : this.#database.findLastTime(chat.chat_ROWID);
       const block = buildChatBlock(chat, lastTime, context);
       this.counts.chatsProcessed += 1;
@@ -182,38 +183,41 @@ export class ChatsImport {
       this.counts.tapbacksSuppressed += 1;
       return [];
     }
-    return this.#guard("message", message.guid, () => {
+    return this.#guard(message.guid, message.chat_guid, context, () => {
       const block = buildMessageBlock(message, context, this.matched);
       this.counts.messagesProcessed += 1;
       return block;
     });
   }
 
-  async #writeOrphanReactions(reactionIndex: ReactionIndex): Promise<void> {
-    for (const [targetGuid, reactions] of reactionIndex) {
+  async #writeOrphanReactions(buildContext: IMessageBuildContext): Promise<void> {
+    for (const [targetGuid, reactions] of buildContext.reactionIndex) {
       this.#context.cancellationToken.throwIfCancelled();
       if (this.#database.hasMessage(targetGuid)) {
         this.reactionCount += reactions.filter(({ removed }) => !removed).length;
         continue;
       }
       const blocks = reactions.flatMap((reaction) =>
-        this.#guard(`orphaned reaction for target ${targetGuid}`, targetGuid, () =>
-          buildOrphanReactionBlock(reaction, targetGuid),
-        ),
+        this.#guard(targetGuid, null, buildContext, () => buildOrphanReactionBlock(reaction, targetGuid)),
       );
       this.counts.orphanReactions += blocks.length;
       await this.#writer.write(blocks);
     }
   }
 
-  /** What can't be built costs only itself. An update keeps what it has of it. */
-  #guard(kind: string, uid: string, build: () => PluginBlockOutput): PluginBlockOutput[] {
+  #guard(
+    uid: string,
+    chatGuid: string | null,
+    context: IMessageBuildContext,
+    build: () => PluginBlockOutput,
+  ): PluginBlockOutput[] {
     try {
       return [build()];
     } catch (error) {
+      const chat = this.#database.chats.find(({ guid }) => guid === chatGuid);
+      const name = chat && nameOfChat(chat, context);
+      reportFailedEntry(IMESSAGE, { uid, name, isPart: uid !== chatGuid, error }, this.#context);
       this.counts.errorsEncountered += 1;
-      this.#context.logger.error(`Error processing ${kind}`, { error: messageOf(error) });
-      this.#context.reportUnread({ uid });
       return [];
     }
   }

@@ -8,6 +8,13 @@ import { createBlock } from "./create-block.ts";
 /** Before the messages, whose places are their times. */
 const CHAT_SEQUENCE = -1;
 
+export function nameOfChat(chat: ChatRow, context: IMessageBuildContext): string {
+  return chat.display_name || participantsOf(chat, context).join(", ") || chat.guid;
+}
+
+const participantsOf = ({ chat_ROWID }: ChatRow, context: IMessageBuildContext): readonly string[] =>
+  (context.chatHandleMap.get(chat_ROWID) ?? []).map((address) => nameOfAddress(address, context) ?? address);
+
 /** A chat that was never marked as read has the time of its last message. */
 export function buildChatBlock(
   chat: ChatRow,
@@ -15,12 +22,11 @@ export function buildChatBlock(
   context: IMessageBuildContext,
 ): PluginBlockOutput {
   const messageCount = context.chatMessageCounts.get(chat.guid) ?? 0;
-  const addresses = context.chatHandleMap.get(chat.chat_ROWID) ?? [];
-  const participants = addresses.map((address) => nameOfAddress(address, context) ?? address);
+  const participants = participantsOf(chat, context);
   const time = convertTimestamp(chat.last_read_message_timestamp) ?? convertTimestamp(lastMessageTime);
   const hasAttachments = context.chatHasAttachments.has(chat.chat_ROWID);
   const facts = { messageCount, participants, hasAttachments, time };
-  return createBlock(chat.guid, chat.display_name || participants.join(", ") || chat.guid, {
+  return createBlock(chat.guid, nameOfChat(chat, context), {
     ctime: time,
     mtime: time,
     is_boundary: true,
