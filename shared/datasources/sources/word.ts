@@ -1,3 +1,4 @@
+import { BROUGHT_BY_OTHERS } from "../../imports/brought-by-others.ts";
 import type { ImportableDatasource } from "../datasource-descriptor.ts";
 
 export const WORD: ImportableDatasource = {
@@ -6,6 +7,7 @@ export const WORD: ImportableDatasource = {
   icon: "file-type",
   entry: ["document", "documents"],
   aliases: ["docx"],
+  keptSettings: [BROUGHT_BY_OTHERS],
   textFormat: "plain",
   importer: {
     name: "Word Document",

@@ -11,6 +11,7 @@ import type { SourcePart } from "../../framework/source-part.ts";
 import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
 import { warnOfFilesInICloud } from "../../shared/file-in-icloud.ts";
+import { excludeBroughtByOthers } from "../../shared/source-files/exclude-brought-by-others.ts";
 import { isRenamed } from "../../shared/source-files/file-matches.ts";
 import { type DocumentKind, findDocuments, nameDocuments } from "../../shared/source-files/name-documents.ts";
 import { type PlacedFolder, placeFolder } from "../../shared/source-files/place-folder.ts";
@@ -75,6 +76,7 @@ interface ImportState {
   source: TypedSourceFiles | null;
   /** None of a folder, unless the source is made of chosen files. */
   chosen: readonly ArchivedSourceFile[];
+  placesOfOthers: readonly string[];
   placed: PlacedFolder | undefined;
 }
 
@@ -109,6 +111,8 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
       documentCount: source.files.length,
     });
     this.#reportUnread(source, context);
+    const readFiles = source.files.map(({ path }) => path);
+    this.#state.placesOfOthers = excludeBroughtByOthers(importInput, source.rootPath, readFiles, context);
     const documents =
       source.mode === "directory"
         ? await this.#placeDocuments(source, context)
@@ -400,7 +404,7 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
         dirName: folderNameOf(rootPath, context),
         totalSizeBytes,
         containsEmbeddedMedia: true,
-        excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db"],
+        excludePatterns: [".DS_Store", "*.tmp", "Thumbs.db", ...this.#state.placesOfOthers],
         description: "Word documents (.docx) directory",
       };
     }
@@ -432,6 +436,7 @@ function startState(): ImportState {
     failures: [],
     source: null,
     chosen: [],
+    placesOfOthers: [],
     placed: undefined,
   };
 }
