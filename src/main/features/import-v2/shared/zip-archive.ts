@@ -3,11 +3,18 @@ import { closeSync, fstatSync, open } from "node:fs";
 import { pipeline, type Readable } from "node:stream";
 import { promisify } from "node:util";
 import { crc32, createInflateRaw, inflateRawSync } from "node:zlib";
-import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from "yauzl";
+import {
+  type Entry,
+  fromBufferPromise,
+  fromRandomAccessReaderPromise,
+  getFileNameLowLevel,
+  type ZipFile,
+} from "yauzl";
 import { PIECE_BYTES, WindowedFileReader } from "./windowed-file-reader.ts";
 
 const STORED = 0;
 const DEFLATED = 8;
+const OPTIONS = { autoClose: false, lazyEntries: true, decodeStrings: false };
 
 /** An entry of an archive. */
 export interface ZipEntry {
@@ -18,20 +25,23 @@ export interface ZipEntry {
   readonly raw: Entry;
 }
 
+type BytesReader = Pick<WindowedFileReader, "readBytes">;
+
 /** An archive that is read entry by entry. Some names may lead out of it: whoever unpacks them must check them. */
 export class ZipArchive {
   readonly entries: readonly ZipEntry[];
   readonly #file: ZipFile;
-  readonly #reader: WindowedFileReader;
+  readonly #reader: BytesReader;
 
-  private constructor(file: ZipFile, reader: WindowedFileReader, entries: readonly ZipEntry[]) {
+  private constructor(file: ZipFile, reader: BytesReader, entries: readonly ZipEntry[]) {
     this.#file = file;
     this.#reader = reader;
     this.entries = entries;
   }
 
-  static async open(path: string): Promise<ZipArchive> {
-    const { file, reader } = await openFile(path);
+  /** By its path, or as the bytes that it consists of. */
+  static async open(source: string | Buffer): Promise<ZipArchive> {
+    const { file, reader } = await (typeof source === "string" ? openFile(source) : openBytes(source));
     try {
       const entries: ZipEntry[] = [];
       for await (const entry of file.eachEntry()) entries.push(describeEntry(entry));
@@ -81,17 +91,21 @@ export class ZipArchive {
   }
 }
 
-async function openFile(path: string): Promise<{ file: ZipFile; reader: WindowedFileReader }> {
+async function openFile(path: string): Promise<{ file: ZipFile; reader: BytesReader }> {
   const fd = await promisify(open)(path, "r");
   try {
     const { size } = fstatSync(fd);
-    const options = { autoClose: false, lazyEntries: true, decodeStrings: false };
     const reader = new WindowedFileReader(fd);
-    return { file: await fromRandomAccessReaderPromise(reader, size, options), reader };
+    return { file: await fromRandomAccessReaderPromise(reader, size, OPTIONS), reader };
   } catch (error) {
     closeSync(fd);
     throw error;
   }
+}
+
+async function openBytes(bytes: Buffer): Promise<{ file: ZipFile; reader: BytesReader }> {
+  const readBytes = async (start: number, length: number) => bytes.subarray(start, start + length);
+  return { file: await fromBufferPromise(bytes, OPTIONS), reader: { readBytes } };
 }
 
 /** Many programs write UTF-8 without saying so. Read as that, two names in an older encoding could become one. */

@@ -6,20 +6,11 @@ const ENTITIES = [
   ["&#39;", "'"],
 ] as const;
 
-/** What elements are called, as patterns. */
-export interface TextElements {
-  /** One of many that a single word can be made of. */
-  readonly text: string;
-  /** Before and after it, another line begins. */
-  readonly line: string;
-}
+/** A single word can be made of many texts. Before and after a paragraph, another line begins. */
+const ELEMENTS = /<(a:t)(?:\s[^<>]*)?>([^<]*)<\/\1>|<(?:\w+:)?(tab)\b|<\/?(?:a:(?:p|br))(?=[\s/>])/g;
 
-/** The texts of a document, line by line. Reading them so takes large documents no second tree. */
-export function extractXmlText(xml: string, { text, line }: TextElements): string {
-  const elements = new RegExp(
-    `<(${text})(?:\\s[^<>]*)?>([^<]*)</\\1>|<(?:\\w+:)?(tab)\\b|</?(?:${line})(?=[\\s/>])`,
-    "g",
-  );
+/** The texts of a slide, line by line. Reading them so takes large ones no second tree. */
+export function extractXmlText(xml: string): string {
   const lines: string[] = [];
   let current = "";
   const endLine = () => {
@@ -27,7 +18,7 @@ export function extractXmlText(xml: string, { text, line }: TextElements): strin
     if (trimmed) lines.push(decodeXmlEntities(trimmed));
     current = "";
   };
-  for (const [, textElement, characters, tab] of xml.matchAll(elements)) {
+  for (const [, textElement, characters, tab] of xml.matchAll(ELEMENTS)) {
     if (textElement) current += characters;
     else if (tab) current += "\t";
     else endLine();

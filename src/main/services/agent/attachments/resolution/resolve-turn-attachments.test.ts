@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from "node:fs";
 import { expect, it, vi } from "vitest";
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
+import { documentXml, paragraph } from "../../../../features/import-v2/plugins/word/testing/write-docx.ts";
 import { CAPABILITIES, fileRef, startAttachments, underScope } from "../testing/start-attachments.ts";
 import { zipOf } from "../testing/zip-of.ts";
 
@@ -17,7 +18,7 @@ function imageRef(fileName: string, bytes: Buffer): AttachmentRef {
 it("shows a model what was attached, and keeps the files for its agent", async () => {
   const { addBlock, resolve } = await startAttachments();
   const blockId = addBlock("From the vault");
-  const document = await zipOf({ "word/document.xml": "<w:t>A letter</w:t>" });
+  const document = await zipOf({ "word/document.xml": documentXml(paragraph("A letter")) });
   const turn = await resolve([
     fileRef("plan.md", "# Plan", ""),
     { type: "block", blockId },

@@ -17,9 +17,9 @@ import type {
 } from "./word-document-ast.ts";
 
 export async function parseWordDocument(
-  filePath: string,
+  source: string | Buffer,
 ): Promise<{ readonly wordPackage: WordPackage; readonly ast: WordDocumentAst }> {
-  const wordPackage = await readWordPackage(filePath);
+  const wordPackage = await readWordPackage(source);
   return { wordPackage, ast: buildWordAst(wordPackage) };
 }
 

@@ -31,34 +31,35 @@ const HEAD_BYTES = 4100;
 const OLDER_SIGNATURE = Buffer.from("d0cf11e0a1b11ae1", "hex");
 const OLDER_FORMAT = "it is protected by a password, or in the older .doc format";
 
-/** Reads what a Word file consists of. Its pictures are only looked at. */
-export async function readWordPackage(filePath: string): Promise<WordPackage> {
-  const archive = await openArchive(filePath);
+/** Reads what a Word file consists of, by its path or its bytes. Its pictures are only looked at. */
+export async function readWordPackage(source: string | Buffer): Promise<WordPackage> {
+  const archive = await openArchive(source);
   try {
     const layout = await findPackageLayout(
       (path) => findEntry(archive, path) !== undefined,
       (path) => readPart(archive, path),
     );
     refuseEndless(archive, layout);
-    return await readParts(archive, filePath, layout);
+    return await readParts(archive, typeof source === "string" ? source : "", layout);
   } finally {
     archive.close();
   }
 }
 
-export async function openArchive(filePath: string): Promise<ZipArchive> {
+export async function openArchive(source: string | Buffer): Promise<ZipArchive> {
   try {
-    return await ZipArchive.open(filePath);
+    return await ZipArchive.open(source);
   } catch (error) {
-    const isOlder = await isOlderFormat(filePath).catch(() => false);
+    const isOlder = await isOlderFormat(source).catch(() => false);
     const reason = isOlder ? OLDER_FORMAT : messageOf(error);
     throw new Error(`Failed to read DOCX archive: ${reason}`, { cause: error });
   }
 }
 
 /** Protected documents are wrapped in a file of the format that Word had before. */
-async function isOlderFormat(filePath: string): Promise<boolean> {
-  const file = await open(filePath);
+async function isOlderFormat(source: string | Buffer): Promise<boolean> {
+  if (typeof source !== "string") return source.subarray(0, OLDER_SIGNATURE.length).equals(OLDER_SIGNATURE);
+  const file = await open(source);
   try {
     const { buffer } = await file.read(Buffer.alloc(OLDER_SIGNATURE.length), 0, OLDER_SIGNATURE.length, 0);
     return buffer.equals(OLDER_SIGNATURE);
