@@ -245,7 +245,13 @@ it("brings notes as Notes shows them, also what it has not written into its data
   });
   expect(shown[10]!.marks[0]!.attributes.url).toBe("https://a.example");
 
-  expect(warnings).toMatchObject([{ code: "LOCKED_NOTES", message: expect.stringContaining("“Diary”") }]);
+  expect(warnings).toMatchObject([
+    { code: "LOCKED_NOTES", message: expect.stringContaining("“Diary”") },
+    {
+      message: "1 note is still in iCloud. Open it in Notes, then update this source.",
+      leftOut: { entries: 1 },
+    },
+  ]);
   expect(unread).toEqual([{ uid: "note-LOCKED", isUnchanged: true }, { uid: "note-CLOUD" }]);
   expect(result.metadata).toMatchObject({
     mode: "direct",
@@ -257,6 +263,17 @@ it("brings notes as Notes shows them, also what it has not written into its data
     fallbacksUsed: 1,
     decodeStats: { successfulDecodes: 2, failedDecodes: 1 },
   });
+});
+
+it("tells below a preview that the rest can't be read, also when the note is read again", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "NoteStore.sqlite");
+  const unreadable = { ZTITLE1: "Trip", ZSNIPPET: "Rome, by bus", body: Buffer.from("new form") };
+  writeNotes(path, [{ is: "ICNote", Z_PK: 1, ...WRITTEN, ...unreadable }]).close();
+  const { datastoreGuid } = await importInThread(vault, "apple-notes", path);
+  await importInThread(vault, "apple-notes", path, datastoreGuid);
+  const sql = "SELECT metadata -> '$.unreadParts' AS parts FROM block ORDER BY container NULLS FIRST";
+  expect(vault.client.db.all(sql)).toEqual([{ parts: null }, { parts: '{"hasUnknownRest":true}' }]);
 });
 
 it("names repeated lines apart, whatever stands between them", async () => {

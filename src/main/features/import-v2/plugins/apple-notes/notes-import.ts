@@ -1,9 +1,10 @@
-import { messageOf } from "../../../../libs/message-of.ts";
+import { APPLE_NOTES } from "../../../../../../shared/datasources/sources/apple-notes.ts";
 import { SqliteFetchError } from "../../../../libs/sqlite-fetch-error.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
-import type { PluginContext } from "../../framework/plugin-context.ts";
+import type { PluginContext, PluginWarning } from "../../framework/plugin-context.ts";
 import type { BlockWriter } from "../../shared/block-writer.ts";
 import { NumberedUids } from "../../shared/numbered-uids.ts";
+import { reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import type { AppleNotesPluginConfig } from "./apple-notes-plugin-config.ts";
 import { AttachmentFiles, type StoredAttachment } from "./attachments/attachment-files.ts";
 import { ContentBlocks } from "./blocks/content-blocks.ts";
@@ -121,9 +122,8 @@ export class NotesImport {
     } catch (error) {
       // They concern all notes.
       if (error instanceof SqliteFetchError) throw error;
+      reportFailedEntry(APPLE_NOTES, { uid, name: note.ZTITLE1, error }, this.#context);
       this.counts.errorsEncountered += 1;
-      this.#context.logger.error(`Error processing note ${uid}`, { error: messageOf(error) });
-      this.#context.reportUnread({ uid });
       return;
     }
     this.counts.notesProcessed += 1;
@@ -159,12 +159,21 @@ export class NotesImport {
         ? identifiersIn([...written, ...paragraphs])
         : new Set(attachments.map(({ ZIDENTIFIER }) => ZIDENTIFIER ?? undefined)),
     });
-    if (!decoded.success) this.#noteUnreadable(uid, noteBlock.content, isLocked);
+    if (isLocked && !decoded.success) {
+      // The report of the import names them already.
+      this.#context.reportUnread({ uid, isUnchanged: true });
+      this.#lockedNotes.add(noteBlock.content);
+    } else if (!decoded.success) {
+      const failed = { uid, name: noteBlock.content, isPart: true, error: decoded.error };
+      reportFailedEntry(APPLE_NOTES, failed, this.#context);
+    }
     const content = new ContentBlocks({ note, noteBlock, paragraphs, attachments, components, tables });
+    const isPreview = !decoded.success && !isLocked && !this.reader.isKnown(uid);
     this.counts.contentBlocksCreated += content.counts.contentBlocksCreated;
     this.counts.tablesProcessed += content.counts.tablesProcessed;
     this.counts.attachmentsProcessed += attachments.length;
-    return [noteBlock, ...content.blocks];
+    const blocks = [noteBlock, ...content.blocks];
+    return isPreview ? [...blocks.slice(0, -1), withoutRest(blocks.at(-1)!)] : blocks;
   }
 
   #findMedia(attachments: readonly AttachmentRow[]): Map<string, MediaRow> {
@@ -201,12 +210,6 @@ export class NotesImport {
     return completed;
   }
 
-  #noteUnreadable(uid: string, title: string, isLocked: boolean): void {
-    // The report of the import names them already.
-    this.#context.reportUnread({ uid, isUnchanged: isLocked });
-    if (isLocked) this.#lockedNotes.add(title);
-  }
-
   #report(): void {
     const { logger, pushWarning } = this.#context;
     logger.info("Apple Notes extraction complete", {
@@ -221,9 +224,25 @@ export class NotesImport {
     });
     const locked = this.#lockedNotes.describe();
     if (locked) pushWarning(locked);
+    if (this.#ghostsFiltered > 0) pushWarning(tellOfNotesInICloud(this.#ghostsFiltered));
     this.files.report();
   }
 }
+
+function tellOfNotesInICloud(count: number): PluginWarning {
+  const [notes, them] = count === 1 ? ["1 note is", "it"] : [`${count} notes are`, "them"];
+  return {
+    code: "NOTES_IN_ICLOUD",
+    message: `${notes} still in iCloud. Open ${them} in Notes, then update this source.`,
+    leftOut: { entries: count },
+  };
+}
+
+/** What tells readers that the note goes on stands below the last that is known of it. */
+const withoutRest = (block: PluginBlockOutput): PluginBlockOutput => ({
+  ...block,
+  metadata: { ...block.metadata, unreadParts: { hasUnknownRest: true } },
+});
 
 /** Tables, galleries and the cards of web pages stand in the database itself. */
 const TYPES_WITHOUT_FILE: ReadonlySet<string | null> = new Set([

@@ -60,8 +60,12 @@ export class NoteReader {
   /** Of a note that can't be read, only what Notes shows of it in lists; but never in place of what the vault has. */
   readParagraphs(uid: string, note: NoteRow, decoded: NoteDecodeResult): readonly NoteParagraph[] {
     if (decoded.success) return this.#readText(decoded);
-    const isKnown = (this.#context.knownBlocks?.countChildren(uid) ?? 0) > 0;
-    return isKnown ? [] : splitIntoParagraphs(note.ZSNIPPET ?? "", []);
+    return this.isKnown(uid) ? [] : splitIntoParagraphs(note.ZSNIPPET ?? "", []);
+  }
+
+  /** Whether the vault has some of the note's text. */
+  isKnown(uid: string): boolean {
+    return (this.#context.knownBlocks?.countChildren(uid) ?? 0) > 0;
   }
 
   /** The tables that stand in a text, by the identifiers of their attachments. */
