@@ -10,6 +10,7 @@ import { messageOf } from "../../../libs/message-of.ts";
 import { ExportService } from "../../export/export-service.ts";
 import { nameChosenFolder } from "../../export/name-chosen-folder.ts";
 import { packageFolderName } from "../../export/packaging/package-folder.ts";
+import { NOTHING_TO_EXPORT, nothingToExport } from "../../export/pipeline/export-error.ts";
 import type { ExportInput } from "../../export/pipeline/export-input.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
@@ -118,8 +119,10 @@ export class MaterializeRunner {
     const partitions: WrittenPartition[] = [];
     for (const partition of run.partitions) {
       signal?.throwIfAborted();
-      partitions.push(await this.#export(run, partition, staging));
+      const written = await this.#export(run, partition, staging);
+      if (written) partitions.push(written);
     }
+    if (partitions.length === 0) throw nothingToExport();
     const parts = { identity, materializedAt, actorId, partitions, sources };
     const manifest = await this.#parts.threads.read(vault.user, vault.id, "snapshotManifest", parts);
     await this.#writer.writeStaged(staging, MANIFEST_FILENAME, manifest);
@@ -142,11 +145,12 @@ export class MaterializeRunner {
     return result;
   }
 
+  /** Nothing for a datastore of which nothing can be written, such as an empty document of a project. */
   async #export(
     { vault, options, signal }: MaterializeRequest & { readonly vault: UserVault },
     { blockIds, ...datastore }: SnapshotPartition,
     { tempDir: stagingDir, targetDir }: SnapshotStaging,
-  ): Promise<WrittenPartition> {
+  ): Promise<WrittenPartition | undefined> {
     const { datastoreGuid, datastoreName } = datastore;
     const service = new ExportService({
       dbPath: vault.databasePath,
@@ -177,7 +181,9 @@ export class MaterializeRunner {
     };
     const result = await service.export(input, { exportId });
     signal?.removeEventListener("abort", cancel);
-    if (!result.success) throw new Error(result.errors[0]?.message ?? "The export failed");
+    const [error] = result.errors;
+    if (!result.success && error?.code === NOTHING_TO_EXPORT) return undefined;
+    if (!result.success) throw new Error(error?.message ?? "The export failed");
     const { totalBlocks: blockCount, filesCreated: documentCount } = result.statistics;
     const { missingDocuments, missingFiles } = result.statistics;
     const folder = relative(stagingDir, result.outputPath);

@@ -84,6 +84,8 @@ it("leaves nothing behind when it fails", { timeout: 30_000 }, async () => {
   vi.spyOn(MaterializeFolderWriter.prototype, "commit").mockRejectedValueOnce(new Error("Disk full"));
   const selector: SourceSelector = { type: "source-uid-roots", sourceUids: ["a", "b"] };
   expect(await materialize([selector])).toMatchObject({ error: "materialize-failed", message: "Disk full" });
+  const nothing = { success: false, message: "There is nothing to export." };
+  expect(await materialize([{ ...selector, sourceUids: ["gone"] }])).toMatchObject(nothing);
   expect(readdirSync(outputPath)).toEqual([]);
 });
 

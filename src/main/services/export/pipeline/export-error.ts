@@ -15,3 +15,9 @@ export class ExportError extends Error {
     this.details = details;
   }
 }
+
+export const NOTHING_TO_EXPORT = "NOTHING_TO_EXPORT";
+
+/** An export without any document is no success. */
+export const nothingToExport = () =>
+  new ExportError("There is nothing to export.", NOTHING_TO_EXPORT, { fatal: true });

@@ -28,11 +28,10 @@ const bodyOf = (text: string) => text.replace(/^---\n.*?\n---\n\n/s, "");
 
 afterEach(() => vi.unstubAllEnvs());
 
-it("writes nothing when nothing is selected", async () => {
-  const { context, progress } = await openRendering([]);
-  await new FormatRenderingStage().execute(context);
+it("writes nothing when nothing is selected, and calls that no success", async () => {
+  const { context } = await openRendering([]);
+  await expect(new FormatRenderingStage().execute(context)).rejects.toThrow("There is nothing to export.");
   expect(existsSync(context.renderDir)).toBe(false);
-  expect(progress).toEqual(["90 No trees to render"]);
 });
 
 it("gives documents with equal titles names of their own", async () => {

@@ -1,5 +1,5 @@
 import { SINGLE_FILE_FORMATS } from "../../../../../shared/exports/export-format.ts";
-import { ExportError } from "../pipeline/export-error.ts";
+import { ExportError, nothingToExport } from "../pipeline/export-error.ts";
 import type { ExportPipelineStage } from "../pipeline/export-pipeline-stage.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import type { FormatRenderingResult } from "../pipeline/stage-metadata.ts";
@@ -22,21 +22,16 @@ export class FormatRenderingStage implements ExportPipelineStage {
 
   async execute(context: ExportStageContext): Promise<void> {
     const { fsApi, logger, renderDir, targetFormat, tempDb } = context;
-    const { rootCount, totalBlocks } = context.require("sourceSelection");
+    const { rootCount } = context.require("sourceSelection");
     logger.info("Starting format rendering", { rootCount, targetFormat, renderDir });
-    if (rootCount === 0) {
-      const nothing = { filesCreated: 0, totalBytes: 0, treesProcessed: 0, renderedFiles: [] };
-      context.provide("formatRendering", nothing);
-      context.emitProgress(LAST_PERCENT, "No trees to render");
-      return;
-    }
+    if (rootCount === 0) throw nothingToExport();
     await fsApi.mkdir(renderDir);
     await planDocuments(context);
     const rootIds = await tempDb.getRootBlockIds();
     // Each document has its row in the queue, and a transaction for each would take longer than writing it.
     const result = await tempDb.inOneTransaction(() => render(context, rootIds));
     const { filesCreated, totalBytes, treesProcessed } = result;
-    if (totalBlocks > 0 && filesCreated === 0) throw nothingRendered(context);
+    if (filesCreated === 0) throw nothingRendered(context);
     logger.info("Format rendering complete", { filesCreated, totalBytes, treesProcessed });
     context.provide("formatRendering", result);
     context.emitProgress(LAST_PERCENT, "Format rendering complete");
