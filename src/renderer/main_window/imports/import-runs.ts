@@ -10,6 +10,7 @@ import { writeLog } from "../bridge/write-log.ts";
 import { applyEvents, type HeardEvent } from "./apply-events.ts";
 import { fetchOperations, fetchRun, toRun } from "./earlier-imports.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
+import { putAsideImported } from "./inbox/put-aside-imported.ts";
 import { chooseRemembered, listActive } from "./list-runs.ts";
 import { applyStatus, changeRun, type ImportRuns, RUN_CHANNELS } from "./reduce-runs.ts";
 import { tellEnd } from "./tell-end.ts";
@@ -159,6 +160,8 @@ function update(change: (runs: ImportRuns) => ImportRuns): void {
   const stateBefore = new Map(before.map(({ importId, state }) => [importId, state]));
   const turned = runs.filter(({ importId, state }) => state !== stateBefore.get(importId));
   for (const run of turned) if (!isActive(run)) void tellEnd(run);
+  const imported = turned.filter(({ state, isByHand }) => state === "completed" && isByHand);
+  if (imported.length > 0) void putAsideImported(imported, runs);
   // Progress comes several times a second, and is asked for anew after a reload.
   const isNews =
     turned.length > 0 ||

@@ -16,7 +16,6 @@ import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { listRuns, noteRun, noteStart, noteStarts } from "./import-runs.ts";
 import { findImporter } from "./importers.ts";
-import { putAsideImported } from "./inbox/put-aside-imported.ts";
 import type { FoundExport } from "./recognise-export.ts";
 import { repairSource } from "./repair-source.ts";
 import { isIncomplete, retryInterrupted } from "./retry-interrupted.ts";
@@ -78,7 +77,6 @@ export async function startImport({
     ...consent,
   };
   const answer = await ask(V2TestIpcChannel.START_IMPORT, input);
-  void putAsideImported(vaultId, input.datasourceName, input.source);
   if (answer.importIds) {
     noteStarts(listFileImports(input, answer.importIds), options && { options });
     const refused = answer.importIds.filter((importId) => importId === null).length;
