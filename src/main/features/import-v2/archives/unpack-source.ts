@@ -73,7 +73,7 @@ export async function unpackSource(
     const threads = getExportFileThreads();
     const task = { zipPath, member, folder, progress, plugin: input.datasourceName };
     const unpacked = parts
-      ? await threads.run("unpackParts", { paths: parts, folder, progress }, cancellation.signal)
+      ? await threads.run("unpackParts", { ...task, paths: parts }, cancellation.signal)
       : await threads.run("unpackArchive", task, cancellation.signal);
     if (!("source" in unpacked)) {
       throw "refusal" in unpacked

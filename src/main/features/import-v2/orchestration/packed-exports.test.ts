@@ -116,6 +116,18 @@ it("puts together what one export came in, packed or not, and keeps nothing of i
   expect(existsSync(join(unpacked, "projects/p.json"))).toBe(true);
 });
 
+it("takes an archive among the attachments of an export as it is", async () => {
+  const folder = tempFolder();
+  const conversation = { id: "c", title: "Tea", create_time: 1, mapping: {} };
+  writeFileSync(join(folder, "conversations.json"), JSON.stringify([conversation]));
+  writeFileSync(join(folder, "file-a.zip"), pack({ name: "a.txt", isEncrypted: true }));
+  const files = readdirSync(folder).map((name) => ({ path: join(folder, name), name, size: 0 }));
+  const values = { datasourceName: "chatgpt", source: { type: "files" as const, files } };
+  const answer = await started.imports.handleStartImport(request("", values));
+  expect((await outcomeOf(answer))[0]).toBe("import:v2:completed");
+  expect(titles()).toEqual(["Tea"]);
+});
+
 it("says why an archive can't be imported, and keeps nothing of it", async () => {
   const path = packed("Notes.zip", { name: "../Tea.md", content: "Green" });
   const [type, { error }] = await outcomeOf(await started.imports.handleStartImport(request(path)));

@@ -35,6 +35,21 @@ export function explainUnpacked(archiveName: string, files: readonly ExportNode[
   );
 }
 
+/** For what lies beside the files of a program that an import reads. */
+export function explainBesideProgram(files: readonly ExportNode[]): Refusal {
+  const endings = nameEndings(files);
+  if (files.length === 1) {
+    return advise(
+      `1 file stays out${endings}. It seems to be the program’s.`,
+      "If it is yours, drop it by itself.",
+    );
+  }
+  return advise(
+    `${files.length.toLocaleString("en")} files stay out${endings}. They seem to be the program’s.`,
+    "If some are yours, drop these by themselves.",
+  );
+}
+
 /** What is known of the content of something that nothing here reads. */
 export function findRefusal(chosen: ExportNode, { proofs }: Findings): Refusal | undefined {
   for (const { path } of listBelow(chosen).files) {

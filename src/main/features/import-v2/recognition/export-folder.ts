@@ -31,7 +31,8 @@ const COMPANIONS: Readonly<Record<string, RegExp>> = {
   [APPLE_CONTACTS_ARCHIVE.id]: /^(?:Images|Metadata|Sources)$/,
   [CHATGPT.id]: /^(?:file[-_].+|user-.+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/i,
   [CLAUDE.id]: /^(?:files|attachments|uploads|images)$/,
-  [IMESSAGE.id]: /^Attachments$/,
+  // A phone's backup keeps all files under names that it has made of theirs.
+  [IMESSAGE.id]: /^(?:Attachments|chat\.db-shm|(?:Info|Status)\.plist|[\da-f]{2}|[\da-f]{40})$/,
   [TELEGRAM.id]:
     /^(?:chats|contacts|files|images|lists|photos|profile_pictures|round_video_messages|stickers|stories|video_files|voice_messages)$/,
   [X_TWITTER.id]: /^assets$/,
@@ -41,6 +42,8 @@ export interface ExportFolder {
   /** Whether somebody has unpacked the export among other things. */
   readonly isMixed: boolean;
   readonly isUnmistakable: boolean;
+  /** Whether a program goes on writing it. Most that lies beside the files by which it is known is the program's as well. */
+  readonly isOfProgram: boolean;
   /** What of the folder belongs to the export. */
   readonly nodes: readonly ExportNode[];
   readonly files: readonly ExportNode[];
@@ -64,7 +67,10 @@ export function takeExportFolder(folder: ExportNode, importer: Wanted, findings:
   const isForeign = (node: ExportNode) =>
     !isNamed(node) &&
     (holdsAnother(node) || listFiles(node).some((file) => OF_PEOPLE.test(file.name) || isOfOther(file)));
-  const isMixed = !(mainFile?.isInUse && isUnmistakable) && children.some(isForeign);
+  const isInUse = isUnmistakable && mainFile?.isInUse === true;
+  // Those that are known by a folder keep all else beside it.
+  const isOfProgram = isInUse && !mainFile.folderOf;
+  const isMixed = isOfProgram ? !children.every(isNamed) : !isInUse && children.some(isForeign);
   const nodes = isMixed ? children.filter(isNamed) : children;
-  return { isMixed, isUnmistakable, nodes, files: nodes.flatMap(listFiles) };
+  return { isMixed, isUnmistakable, isOfProgram, nodes, files: nodes.flatMap(listFiles) };
 }

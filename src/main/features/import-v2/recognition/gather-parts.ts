@@ -15,7 +15,10 @@ export interface GatheredParts {
   readonly lists: readonly ExportNode[];
 }
 
-export const OLDER_PART = advise("It is there twice.", "The later one counts.");
+export const OLDER_PART = advise(
+  "It is there twice.",
+  "The later one counts. If this one is of another account, drop it by itself.",
+);
 
 const RECORDS = /^(?:conversations|projects|users|memories)\.json$/;
 const OF_PROJECT = /[\\/]projects[\\/][^\\/]+\.json$/;

@@ -33,9 +33,6 @@ import {
   type Wanted,
 } from "./own-files.ts";
 
-/** Of one account, the older ones are no longer wanted. */
-const MOST_EXPORTS = 6;
-
 const NOTHING_FOUND: Findings = { proofs: new Map() };
 
 export function recogniseExport(
@@ -82,8 +79,7 @@ class ExportRecogniser {
         ? this.#findPacked(each)
         : this.#findExports(each).map((place) => this.#describe(place, isWhole(each))),
     );
-    const most = this.#importer.isInParts ? exports.length : MOST_EXPORTS;
-    if (exports.length > 0) return { exports: exports.toSorted(byAge).slice(0, most) };
+    if (exports.length > 0) return { exports: exports.toSorted(byAge) };
     const [first] = chosen;
     return first ? { exports, obstacle: this.#explain(first) } : { exports };
   }

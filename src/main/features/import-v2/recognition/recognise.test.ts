@@ -247,6 +247,29 @@ it.each<[string, readonly PackedFile[], object, object]>([
     },
   ],
   [
+    "what lies beside the files of a browser, whose extensions are full of texts and pictures",
+    [
+      { name: "Bookmarks" },
+      { name: "Preferences" },
+      { name: "Extensions/a/1/icon.png" },
+      { name: "Extensions/a/1/large.png" },
+      { name: "Extensions/a/1/README.md" },
+      { name: "Letter.docx" },
+      { name: "old/invite.ics", content: EVENT },
+      { name: "chats/conversations.json", content: CHATGPT },
+    ],
+    {
+      shares: [
+        ["chromium-bookmarks", 2],
+        ["chatgpt", 1],
+        ["word", 1],
+        ["ics-calendar", 1],
+      ],
+      left: [expect.stringMatching(/^3 files stay out \(\.png, \.md\)\. They seem to be the program’s/)],
+    },
+    {},
+  ],
+  [
     "exports of two services that were unpacked into one folder",
     [
       { name: "conversations.json", content: CHATGPT },
@@ -358,12 +381,13 @@ it("opens the archives in a folder, and takes those without an export for what t
   const folder = write({
     "all/chats.zip": [{ name: "conversations.json", content: CHATGPT }],
     "all/program.zip": [{ name: "README.md" }, { name: "main.c" }],
-    "all/takeout.zip": [{ name: "All.mbox", content: MAIL }, { name: "a.jpg" }],
+    "all/takeout.zip": [{ name: "All.mbox", content: MAIL }, { name: "a.jpg" }, { name: "Plan.md" }],
   });
   expect(await shareOut(folder, "all")).toEqual({
     shares: [
       ["chatgpt", 1],
       ["mbox", 1],
+      ["markdown", 1],
       ["filesystem", 1],
     ],
     left: [expect.stringMatching(/^1 file comes in only from a folder \(\.jpg\). Unpack “takeout.zip”/)],

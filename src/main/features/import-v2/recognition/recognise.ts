@@ -30,9 +30,8 @@ const IMPORTERS: readonly Wanted[] = IMPORTABLE_DATASOURCES.map(({ id, name, imp
   name,
 }));
 
-/** The latest downloads, when all of them were chosen. */
-const MOST_ARCHIVES = 50;
-const PATIENCE_MS = 3_000;
+/** Somebody may have chosen all downloads of ten years. */
+const PATIENCE_MS = 10_000;
 
 const NOTHING_THERE = advise("There is nothing at this path.", "Choose the file or folder anew.");
 const NOT_ALLOWED: Refusal = {
@@ -67,7 +66,7 @@ async function recogniseChosen(
     return found;
   }
   // Whoever chooses the folder of all downloads means what is packed in it.
-  const packed = await lookAt(chosen.flatMap(listArchivesIn));
+  const packed = await lookAt(chosen.flatMap(listArchivesIn), performance.now() + PATIENCE_MS);
   const { exports } = recogniseExport(packed.chosen, importer, packed.findings);
   const [only, ...others] = exports;
   if (!only) return found;
@@ -147,7 +146,22 @@ export async function sortOut(paths: readonly string[]): Promise<SortedExports> 
   const archives: OpenedArchives = new Map(packed.chosen.map((archive) => [archive.path, archive]));
   const proofs = new Map([...findings.proofs, ...packed.findings.proofs]);
   const sorted = sortExports(chosen, IMPORTERS, { ...findings, proofs }, archives);
-  return { ...sorted, refused: [...sorted.refused, ...unreadable] };
+  const unseen = packed.unseenCount > 0 ? [explainUnseen(folders[0]!, packed.unseenCount)] : [];
+  return { ...sorted, refused: [...sorted.refused, ...unseen, ...unreadable] };
+}
+
+function explainUnseen({ name }: ExportNode, fileCount: number): RefusedFiles {
+  const refusal =
+    fileCount === 1
+      ? advise(
+          "1 archive comes in only as a file, as there was no time to look into it.",
+          "Drop it by itself.",
+        )
+      : advise(
+          `${fileCount.toLocaleString("en")} archives come in only as files, as there was no time to look into them.`,
+          "Drop them by themselves.",
+        );
+  return { name, ...refusal, fileCount };
 }
 
 const withoutRefused = ({ refused: _, ...found }: RecognisedExport): RecognisedExport => found;
@@ -156,13 +170,14 @@ const listArchivesIn = (folder: ExportNode): string[] =>
   listFiles(folder)
     .filter(({ name }) => /\.zip$/i.test(name))
     .toSorted((one, other) => Number(other.updatedAt) - Number(one.updatedAt))
-    .slice(0, MOST_ARCHIVES)
     .map(({ path }) => path);
 
 interface Looked {
   readonly chosen: readonly ExportNode[];
   readonly unreadable: readonly RefusedFiles[];
   readonly findings: Findings;
+  /** So many paths there was no time for. */
+  readonly unseenCount: number;
 }
 
 async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY): Promise<Looked> {
@@ -170,8 +185,12 @@ async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY
   const unreadable: RefusedFiles[] = [];
   const proofs = new Map<string, Proof>();
   let shownInNotes: ReadonlySet<string> | undefined = new Set<string>();
+  let unseenCount = 0;
   for (const path of paths) {
-    if (performance.now() > until) break;
+    if (performance.now() > until) {
+      unseenCount += 1;
+      continue;
+    }
     const name = path.split(/[\\/]/).findLast(Boolean) ?? path;
     try {
       const node = await lookAtPath(path);
@@ -195,7 +214,7 @@ async function lookAt(paths: readonly string[], until = Number.POSITIVE_INFINITY
       unreadable.push({ name, ...(isRefused ? NOT_ALLOWED : explainDamage(name)), fileCount: 1 });
     }
   }
-  return { chosen, unreadable, findings: { proofs, shownInNotes } };
+  return { chosen, unreadable, findings: { proofs, shownInNotes }, unseenCount };
 }
 
 const explainDamage = (name: string): Refusal =>

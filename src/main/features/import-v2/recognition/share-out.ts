@@ -1,6 +1,10 @@
 import { basename, dirname, sep } from "node:path";
 import { MARKDOWN } from "../../../../../shared/datasources/sources/markdown.ts";
+import { PDF } from "../../../../../shared/datasources/sources/pdf.ts";
+import { WORD } from "../../../../../shared/datasources/sources/word.ts";
 import type { Refusal } from "../../../../../shared/imports/refusal.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
+import { explainBesideProgram } from "./explain-refusal.ts";
 import { isMainOf, takeExportFolder } from "./export-folder.ts";
 import { type ExportNode, isUnseen, listFiles } from "./export-node.ts";
 import { gatherParts, OLDER_PART } from "./gather-parts.ts";
@@ -57,6 +61,8 @@ export const shareOut = (
 ): SharedFiles => new Sharing(chosen, importers, findings, archives).shareOut();
 
 const MOST_PATHS = 5_000;
+/** Programs have few of them among their own files. */
+const TELLING_DOCUMENTS: readonly string[] = [WORD.id, PDF.id];
 
 interface Claim {
   readonly importer: Wanted;
@@ -64,8 +70,11 @@ interface Claim {
   readonly main: ExportNode;
   /** What speaks for it, the more telling the lower. */
   readonly rank: number;
+  /** What of the folder belongs to it. */
+  readonly nodes: readonly ExportNode[];
   readonly files: readonly ExportNode[];
   readonly isMixed: boolean;
+  readonly isOfProgram: boolean;
 }
 
 class Sharing implements SharedFiles {
@@ -78,6 +87,8 @@ class Sharing implements SharedFiles {
   readonly #left: Set<ExportNode>;
   /** The folders and files that have been taken. */
   readonly #takenPlaces: string[] = [];
+  /** Folders in which programs keep what they go on writing, among other things. */
+  readonly #programFolders: ExportNode[] = [];
 
   constructor(
     chosen: ExportNode,
@@ -100,6 +111,7 @@ class Sharing implements SharedFiles {
       this.#nameChosen();
     } else {
       this.#takeArchives();
+      this.#leaveToPrograms();
       this.#takeRest();
       if (this.shares.length === 1 && this.#left.size === 0) this.#nameChosen();
     }
@@ -120,7 +132,10 @@ class Sharing implements SharedFiles {
         if (files.length === 0) continue;
         const { path, name } = folder;
         this.shares.push({ paths: [path], name, importers: group.map(({ importer }) => importer), files });
-        this.#takenPlaces.push(...(isMixed ? files.map((file) => file.path) : [path]));
+        const isOfProgram = group.some((claim) => claim.isOfProgram);
+        if (isOfProgram) this.#programFolders.push(folder);
+        const nodes = group.flatMap((claim) => claim.nodes);
+        this.#takenPlaces.push(...(isMixed && !isOfProgram ? nodes.map((node) => node.path) : [path]));
       }
       if (claims.length > 0 && !isMixed) continue;
       const { children = [] } = folder;
@@ -157,10 +172,10 @@ class Sharing implements SharedFiles {
     const claims = this.#importers.filter(isOfFolders).flatMap((importer): Claim[] => {
       const main = children.find((each) => isMainOf(each, importer, this.#findings, !this.#chosen.isPart));
       if (!main) return [];
-      const { isMixed, isUnmistakable, files } = takeExportFolder(folder, importer, this.#findings);
+      const { isUnmistakable, ...taken } = takeExportFolder(folder, importer, this.#findings);
       const rank = isProvenFor(importer, main, this.#findings) ? 0 : isUnmistakable ? 1 : 2;
       // Many programs call their files so.
-      return isMixed && rank === 2 ? [] : [{ importer, main, rank, files, isMixed }];
+      return taken.isMixed && rank === 2 ? [] : [{ importer, main, rank, ...taken }];
     });
     const best = Math.min(...claims.map(({ rank }) => rank));
     const likely = claims.filter(({ rank }) => rank === best);
@@ -170,15 +185,15 @@ class Sharing implements SharedFiles {
   /** Mails, contacts, events and other records stand in files of their own, wherever these lie. */
   #takeRecords(): void {
     for (const importer of this.#importers) {
-      if (isOfDocuments(importer) || isOfAnyFiles(importer)) continue;
+      const isOfDocument = isOfDocuments(importer);
+      if (isOfAnyFiles(importer) || (isOfDocument && !TELLING_DOCUMENTS.includes(importer.id))) continue;
+      const left = [...this.#left].filter((file) => !isOfDocument || this.#isBesideProgram(file));
       const isOwn = (file: ExportNode) =>
         isOfFolders(importer)
           ? isRenamed(file, importer, this.#findings)
           : isSurelyOwn(file, importer, this.#findings);
       const files = this.#take(
-        isOfFolders(importer)
-          ? [...this.#left].filter(isOwn)
-          : takeOwnFiles([...this.#left], importer, this.#findings, isOwn),
+        isOfFolders(importer) ? left.filter(isOwn) : takeOwnFiles(left, importer, this.#findings, isOwn),
       );
       const own = files.filter(isOwn);
       if (own.length === 0) continue;
@@ -213,11 +228,25 @@ class Sharing implements SharedFiles {
       inner.#takeExports();
       inner.#takeRecords();
       if (inner.shares.length === 0) continue;
+      inner.#takePackedDocuments();
       inner.#nameChosen();
       this.#take([file]);
       this.#takenPlaces.push(file.path);
       this.shares.push(...inner.shares);
       if (inner.#left.size > 0) this.remainders.push({ of: archive, files: [...inner.#left] });
+    }
+  }
+
+  #isBesideProgram({ path }: ExportNode): boolean {
+    return this.#programFolders.some((folder) => isInside(folder.path, path));
+  }
+
+  /** Their extensions are full of texts and pictures. */
+  #leaveToPrograms(): void {
+    for (const folder of this.#programFolders.toReversed()) {
+      const files = this.#take([...this.#left].filter(({ path }) => isInside(folder.path, path)));
+      if (files.length === 0) continue;
+      this.remainders.push({ of: folder, files, refusal: explainBesideProgram(files) });
     }
   }
 
