@@ -60,7 +60,9 @@ it("reads a contract and a lease in the words in which the vault has them", asyn
     )!;
     const range = { maxDepth: 9, limit: 99, offset: 0, maxCharsPerBlock: 999 };
     const page = readDocumentPage(vault.client.db, { ...range, rootId, reader: READS_EVERYTHING });
-    return "blocks" in page ? page.blocks.slice(1).map(({ content }) => content) : [];
+    const [title = "", ...texts] = "blocks" in page ? page.blocks.map(({ content }) => content) : [];
+    // Below it stands what can't be read.
+    return [...title.split("\n").slice(1), ...texts];
   };
   const words = await textsOf("word", contract);
   expect(words).toEqual([
@@ -70,8 +72,8 @@ it("reads a contract and a lease in the words in which the vault has them", asyn
     "[^1]: Without heating.",
   ]);
   expect(await read("contract.docx", readFileSync(contract))).toBe(words.join("\n\n"));
-  const lines = ["[2 of 4 pages have no text that can be read.]", ...(await textsOf("pdf", lease))];
-  expect(lines).toHaveLength(3);
+  const lines = await textsOf("pdf", lease);
+  expect(lines).toEqual(["[2 of 4 pages have no text that can be read.]", "Signed on 1 May 2024.", "Bye."]);
   expect(await read("lease.pdf", readFileSync(lease))).toBe(lines.join("\n\n"));
 });
 

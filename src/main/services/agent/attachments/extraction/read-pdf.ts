@@ -2,6 +2,7 @@ import { tellUnreadParts } from "../../../../../../shared/reading/unread-parts.t
 import { blockifyPdfText } from "../../../../features/import-v2/plugins/pdf/blocks/blockify-pdf-text.ts";
 import { createPdfContentBlock } from "../../../../features/import-v2/plugins/pdf/blocks/pdf-content-block.ts";
 import { extractPdfPagesFromBuffer } from "../../../../features/import-v2/shared/pdf/extract-pdf-pages.ts";
+import { findUnreadPartsOfPdf } from "../../../../features/import-v2/shared/pdf/unread-parts-of-pdf.ts";
 import { hasErrorCode } from "../../../../libs/has-error-code.ts";
 import { NoTextError } from "./no-text-error.ts";
 import { joinTexts, readBlock } from "./read-block.ts";
@@ -22,7 +23,5 @@ export async function readPdf(bytes: Uint8Array, fileName: string): Promise<stri
   const blocks = blockifyPdfText(extraction).map((block) => createPdfContentBlock(block, place));
   const text = joinTexts(blocks.map((block) => readBlock(block, "pdf")));
   if (!text) throw new NoTextError(`No text extracted from ${fileName}`);
-  const { pageCount, emptyPageCount, hasUnreadableText } = extraction;
-  const pages = { withoutText: emptyPageCount, all: pageCount };
-  return [...tellUnreadParts({ pages, hasUnknownLetters: hasUnreadableText }), text].join("\n\n");
+  return [...tellUnreadParts(findUnreadPartsOfPdf(extraction) ?? {}), text].join("\n\n");
 }

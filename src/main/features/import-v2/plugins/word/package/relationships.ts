@@ -65,10 +65,6 @@ export function targetOf(relationships: readonly WordRelationship[], role: strin
   return found?.normalizedTarget ?? "";
 }
 
-/** What the document is called where it has another name than usual, or nothing. */
-export const findMainDocument = (rootRelationshipsXml: string): string =>
-  targetOf(parseRelationshipsXml(rootRelationshipsXml, ROOT_RELATIONSHIPS), "officeDocument");
-
 /** Tells of what the document refers to and the package doesn't hold. */
 export function addRelationshipDiagnostics({ relationships, parts, diagnostics }: WordPackage): void {
   for (const { id, isExternal, normalizedTarget } of relationships.document) {
