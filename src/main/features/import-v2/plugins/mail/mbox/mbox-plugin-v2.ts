@@ -1,5 +1,5 @@
+import { MBOX } from "../../../../../../../shared/datasources/sources/mbox.ts";
 import { mapAhead } from "../../../../../libs/map-ahead.ts";
-import { messageOf } from "../../../../../libs/message-of.ts";
 import { Pages } from "../../../../../libs/pages.ts";
 import { AbstractBasePlugin } from "../../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
@@ -7,7 +7,7 @@ import type { PluginContext, PluginInput } from "../../../framework/plugin-conte
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { SourceArchiveDescriptor } from "../../../framework/source-archive.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
-import { firstLine } from "../../../shared/first-line.ts";
+import { reportFailedEntry } from "../../../shared/report-failed-entry.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
 import { withSourceFile } from "../../../shared/with-source-file.ts";
@@ -155,17 +155,8 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       counts.emailsProcessed += 1;
       return blocks;
     } catch (error) {
-      context.cancellationToken.throwIfCancelled();
+      reportFailedEntry(MBOX, { uid: email.id, name: email.subject, error }, context);
       counts.errorsEncountered += 1;
-      const details = { emailId: email.id, error: messageOf(error) };
-      context.logger.error("Error processing email", details);
-      context.reportUnread({ uid: email.id });
-      context.pushWarning({
-        code: "MBOX_MESSAGE_LEFT_OUT",
-        message: `The message “${firstLine(email.subject)}” could not be imported`,
-        details,
-        leftOut: { entries: 1 },
-      });
       return [];
     }
   }

@@ -268,7 +268,7 @@ it("goes on after what is damaged, and has an update keep it", async () => {
     ["Bob", "contacts", 0],
   ]);
   expect(warnings.map(({ code }) => code)).toEqual([
-    "PST_ITEM_PARSE_FAILED",
+    "ENTRY_FAILED",
     "PST_BODY_UNREADABLE",
     "PST_ATTACHMENT_EXTRACTION_FAILED",
     "PST_ITEMS_MISSING",

@@ -1,6 +1,9 @@
 import { setImmediate } from "node:timers/promises";
-import { messageOf } from "../../../../../../libs/message-of.ts";
+import { ICS_CALENDAR } from "../../../../../../../../shared/datasources/sources/ics-calendar.ts";
+import { OUTLOOK_PST } from "../../../../../../../../shared/datasources/sources/outlook-pst.ts";
+import { VCF_CONTACTS } from "../../../../../../../../shared/datasources/sources/vcf-contacts.ts";
 import type { PluginContext } from "../../../../framework/plugin-context.ts";
+import { type EntryKind, reportFailedEntry } from "../../../../shared/report-failed-entry.ts";
 import { ROOT_IDS } from "../blocks/root-blocks.ts";
 import type { PstKind, PstRecord } from "../pst-records.ts";
 import { classifyMessageClass, isOutlooksOwn } from "../reading/classify-message-class.ts";
@@ -15,6 +18,12 @@ const ROOTS_OF: Readonly<Record<PstKind, string>> = {
   email: ROOT_IDS.emails,
   calendar: ROOT_IDS.calendar,
   contact: ROOT_IDS.contacts,
+};
+
+const KINDS: Readonly<Record<PstKind, EntryKind>> = {
+  email: OUTLOOK_PST,
+  calendar: ICS_CALENDAR,
+  contact: VCF_CONTACTS,
 };
 
 /** Reads an archive from its top folder down, and puts all that is imported of it into the import's database. */
@@ -75,7 +84,7 @@ export class ArchiveStager {
 
   async #parseMessageItem({ nodeId, open }: PstEntry, folderPath: string): Promise<PstRecord | undefined> {
     let kind: PstKind | undefined;
-    let item: PstItem;
+    let item: PstItem | undefined;
     let parsed: ReturnType<typeof parseItem>;
     try {
       item = open();
@@ -87,7 +96,7 @@ export class ArchiveStager {
       }
       parsed = parseItem(kind, { item, nodeId, folderPath });
     } catch (error) {
-      this.#reportUnreadItem(kind, { error: messageOf(error), folderPath, descriptorNodeId: nodeId });
+      this.#reportUnreadItem(kind, item, error);
       return undefined;
     }
     if (parsed.isIncomplete) {
@@ -127,16 +136,25 @@ export class ArchiveStager {
     this.#keepAll(Object.values(ROOTS_OF));
   }
 
-  #reportUnreadItem(kind: PstKind | undefined, details: Readonly<Record<string, unknown>>): void {
+  #reportUnreadItem(kind: PstKind | undefined, item: PstItem | undefined, error: unknown): void {
     this.counts.skipped += 1;
     this.counts.parseErrors += 1;
-    const message = "Failed to parse PST item, skipping it";
-    this.#warn({ code: "PST_ITEM_PARSE_FAILED", message, details, leftOut: { entries: 1 } });
-    this.#keepAll(kind ? [ROOTS_OF[kind]] : Object.values(ROOTS_OF));
+    const failed = { uid: kind && ROOTS_OF[kind], name: item && readName(item), error };
+    reportFailedEntry(KINDS[kind ?? "email"], failed, { ...this.#context, pushWarning: this.#warn });
+    if (!kind) this.#keepAll(Object.values(ROOTS_OF));
   }
 
   /** Which block stands for an unread item is unknown, as names come from what items say. So none of its kind may go. */
   #keepAll(roots: readonly string[]): void {
     for (const uid of roots) this.#context.reportUnread({ uid });
+  }
+}
+
+/** That may be damaged as well. */
+function readName(item: PstItem): string | undefined {
+  try {
+    return item.text("subject") || item.text("displayName");
+  } catch {
+    return undefined;
   }
 }
