@@ -65,6 +65,8 @@ const MessageSchema = z.object({
   text_entities: anything,
 });
 
+const KNOWN_FIELDS: ReadonlySet<string> = new Set(Object.keys(MessageSchema.shape));
+
 const OwnerSchema = PersonSchema.extend({ user_id: id, username: text });
 const ContactSchema = PersonSchema.extend({ date: text, date_unixtime: id });
 const ChatSchema = z.object({ id, name: text, type: text });
@@ -80,7 +82,7 @@ export type TelegramChat = z.infer<typeof ChatSchema>;
 export const readMessage = (record: PlainRecord): TelegramMessage => ({
   ...MessageSchema.parse(record),
   others: Object.entries(record).flatMap(([name, value]) =>
-    typeof value === "object" && !Object.hasOwn(MessageSchema.shape, name) ? [value] : [],
+    typeof value === "object" && !KNOWN_FIELDS.has(name) ? [value] : [],
   ),
 });
 export const readOwner = (record: PlainRecord): TelegramOwner => OwnerSchema.parse(record);
