@@ -1,6 +1,7 @@
 import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 
-const PLAIN_TEXT_DATASOURCE = "plain-text";
+/** In its texts, no sign is markup. */
+export const PLAIN_TEXT_DATASOURCE = "plain-text";
 
 /** Importers that nest documents of another kind below their own blocks name the data source that fits the text. */
 export function textDatasourceOf({ processed_data }: PlainRecord): string | undefined {

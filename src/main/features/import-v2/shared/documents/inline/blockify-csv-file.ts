@@ -1,5 +1,6 @@
 import { decodeText } from "../../../../../../../shared/decode-text.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
+import { PLAIN_TEXT_DATASOURCE } from "../../../parsing/text-datasource.ts";
 import { DocumentShapes } from "../../vocabulary/shapes.ts";
 import { type BlockifierInput, type BlockifierResult, MAX_CSV_ROWS } from "./inline-blockifier.ts";
 import { readTable, type Table } from "./read-table.ts";
@@ -47,7 +48,7 @@ export async function blockifyCsvFile(input: BlockifierInput): Promise<Blockifie
       metadata: {
         shape: DocumentShapes.container.tableRow(),
         processed_data: {
-          parserDatasource: "markdown",
+          parserDatasource: PLAIN_TEXT_DATASOURCE,
           blockType: "csv-row",
           row: Object.fromEntries(cells.map(({ key, value }) => [key, value])),
         },

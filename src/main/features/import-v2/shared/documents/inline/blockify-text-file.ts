@@ -1,11 +1,10 @@
 import { decodeText } from "../../../../../../../shared/decode-text.ts";
+import { PLAIN_TEXT_DATASOURCE } from "../../../parsing/text-datasource.ts";
 import { MarkdownSource } from "../../markdown/markdown-source.ts";
 import { type BlockifyMarkdownOptions, createBlock, startWalk } from "../../markdown/markdown-walk.ts";
 import { cutTypedText } from "../../markdown/typed-text.ts";
 import { normalizeLineEndings } from "../../normalize-line-endings.ts";
 import { type BlockifierInput, type BlockifierResult, withParser } from "./inline-blockifier.ts";
-
-const PLAIN_TEXT = "plain-text";
 
 /** Each paragraph becomes a block, line by line as it was written: no sign in it is markup. */
 export async function blockifyTextFile(input: BlockifierInput): Promise<BlockifierResult> {
@@ -23,7 +22,7 @@ export async function blockifyTextFile(input: BlockifierInput): Promise<Blockifi
   const lines = text.includes("\n") ? text : text.replaceAll("\r", "\n");
   const blocks = cutTypedText(lines, { hasCode: false }).map(({ text: part, isApart: gapBefore }) => {
     const paragraph = { content: normalizeLineEndings(part), metadata: { gapBefore } };
-    return withParser(createBlock("paragraph", paragraph, walk, options), PLAIN_TEXT);
+    return withParser(createBlock("paragraph", paragraph, walk, options), PLAIN_TEXT_DATASOURCE);
   });
   return { blocks, resources: [], documentStats: { hasExtractedText: blocks.length > 0 } };
 }

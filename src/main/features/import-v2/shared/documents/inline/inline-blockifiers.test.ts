@@ -7,7 +7,7 @@ import { textAt, tinyPdf } from "../../pdf/testing/tiny-pdf.ts";
 import { getBlockifier } from "./get-blockifier.ts";
 
 const FILE_UID = "filesystem:/papers/File";
-const PARSERS: Readonly<Record<string, string>> = { csv: "markdown", text: "plain-text" };
+const PARSERS: Readonly<Record<string, string>> = { csv: "plain-text", text: "plain-text" };
 const ROWS = (count: number) => `name,age\n${"Ann, 7\n".repeat(count)}`;
 
 async function blockify(
@@ -94,7 +94,12 @@ it.each([
   ["with a name twice", "Name,Phone,Phone\nAnn,1,2", "Name: Ann | Phone: 1 | Phone: 2"],
   ["with stray quotes", 'Item,Size\nScreen,24" wide', 'Item: Screen | Size: 24" wide'],
   ["with lists in cells", "name,tags,age\nAnn,x;y\nBob,x;z", "name: Ann | tags: x;y"],
-  ["of one column", "Buy\nTea;sugar\nBread;milk\nRice, oats", "Buy: Tea;sugar"],
+  ["of one column", "Buy\nTea\nBread; milk\nRice, oats", "Buy: Tea"],
+  [
+    "below a title with a comma",
+    "Account, May\n01.05.;1.234,56\n02.05.;-7,00",
+    "Account, May: 01.05. | 1.234,56",
+  ],
   ["of numbers below a title", "Budget\nYear,EUR\n2024,900\n2025,950", "Budget: Year | EUR"],
   ["of amounts alone", "EUR\n1,50\n2,50", "EUR: 1,50"],
   ["of numbers", "2,3,1\n4,5,6", "1: 6 | 2: 4 | 3: 5"],

@@ -20,8 +20,6 @@ const TOLD_SEPARATOR = /^sep=(.)(?:\r\n?|\n)/i;
 const QUOTED_CELL = /(?<=^|[,;\t])"[^"]*(?:""[^"]*)*"(?=[,;\t]|$)/gm;
 /** Such as in "1,50" and "Berlin, Germany". */
 const COMMA_IN_TEXT = /(?<=\d),(?=\d)|,(?=\s)/g;
-/** Such as in "Bread; milk" and "hello;hallo". */
-const SEMICOLON_IN_TEXT = /;(?=\s)|;(?=[^;"][^;]*$)(?<=^[^;]*[^;"];)/g;
 
 /** Reads a table as banks, spreadsheets and phones write it. The first line that isn't empty names the columns. */
 export function readTable(text: string): Table {
@@ -48,10 +46,9 @@ function findSeparator(text: string): string {
   const between = SEPARATORS.filter((separator) => first.includes(separator));
   if (between.length > 0) return findMostEven(between, lines);
   // It is a title, or the name of the only column.
-  const rows = others.map((line) => line.replace(SEMICOLON_IN_TEXT, ""));
-  const separator = findMostEven(SEPARATORS, rows);
-  if (countEvenlyCut(rows, separator) > rows.length / 2) return separator;
-  return [lines[0], ...rows].some((line) => line?.includes(",")) ? "," : NO_SEPARATOR;
+  const separator = findMostEven(SEPARATORS, others);
+  if (countEvenlyCut(others, separator) > others.length / 2) return separator;
+  return [lines[0], ...others].some((line) => line?.includes(",")) ? "," : NO_SEPARATOR;
 }
 
 const findMostEven = (separators: readonly string[], lines: readonly string[]): string =>
