@@ -52,7 +52,8 @@ export async function resolveFindingTarget(
   const others = (await deps.getImportedProvenanceByHash(contentSha256)).filter(
     (row) => row.sourcePath !== sourcePath,
   );
-  const guids = new Set([...copies, ...others].map(({ datastoreGuid }) => datastoreGuid));
+  const earlier = deps.importedFiles.findByEarlierChecksum(datasource, contentSha256);
+  const guids = new Set([...copies, ...earlier, ...others].map(({ datastoreGuid }) => datastoreGuid));
   const holders: string[] = [];
   for (const guid of guids) if (guid && (await deps.isDatastoreAlive(guid))) holders.push(guid);
   const [first] = holders;

@@ -14,6 +14,7 @@ import type { DatastoreName } from "./apply/apply-context.ts";
 import { applyDiscoverySelection } from "./apply/apply-discovery-selection.ts";
 import type { DispatchBoundary } from "./apply/dispatch-boundary.ts";
 import { updateFoundFile } from "./apply/update-found-file.ts";
+import { resolveAnew } from "./resolve-anew.ts";
 import { type ResolveDeps, resolveFindingTarget } from "./resolve-finding-target.ts";
 import type { DiscoveryScanOptions, DiscoveryScanResult } from "./scan/discovery-scan-run.ts";
 import { ScanCancelToken } from "./scan/scan-cancel-token.ts";
@@ -154,7 +155,10 @@ export class SourceDiscoveryService {
 
   async getScanReport({ vaultId, scanId, ...request }: OfScan & ReportRequest): Promise<DiscoveryReport> {
     await this.#takeUp(vaultId);
-    return this.#ledger.getReport(vaultId, scanId, request);
+    const report = await this.#ledger.getReport(vaultId, scanId, request);
+    const isGoingOn = this.#scansOf(vaultId).active.has(scanId);
+    if (isGoingOn || !(await this.#resolveAnew(vaultId, report.findings))) return report;
+    return this.getScanReport({ vaultId, scanId, ...request });
   }
 
   /** Does nothing when the scan has ended. What it has found stays. */
@@ -179,8 +183,9 @@ export class SourceDiscoveryService {
     if (!resolveDatastore) throw new Error(NO_RESOLVER);
     await this.#takeUp(vaultId);
     // Somebody who asks twice wants everything once.
-    const applied = this.#applying.then(() =>
-      applyDiscoverySelection({
+    const applied = this.#applying.then(async () => {
+      await this.#resolveAnew(vaultId, await this.#ledger.getFindingsByIds(vaultId, scanId, selections));
+      return applyDiscoverySelection({
         ...this.#describe(vaultId),
         scanId,
         selections,
@@ -189,8 +194,8 @@ export class SourceDiscoveryService {
         givenNames: new Set(),
         isNameTaken: async (name) => (await this.#parts.isNameTaken?.(vaultId, name)) ?? false,
         resolveDatastore: (guid) => resolveDatastore(vaultId, guid),
-      }),
-    );
+      });
+    });
     this.#applying = applied.catch(() => undefined);
     const { dispatched, skipped, failed } = await applied;
     return { dispatched, skipped, ...(failed > 0 && { failed }) };
@@ -257,6 +262,16 @@ export class SourceDiscoveryService {
     const scans = [...this.#scans.values()].flatMap(({ active }) => [...active.values()]);
     for (const { cancelToken } of scans) cancelToken.cancel();
     await Promise.all(scans.map(({ ended }) => ended.promise));
+  }
+
+  /** Tells whether any of them is new no more. The window then reads the other groups again, too. */
+  async #resolveAnew(vaultId: string, findings: readonly DiscoveryFinding[]): Promise<boolean> {
+    const createDeps = () => this.#parts.createResolveDeps(vaultId);
+    const known = await resolveAnew(vaultId, findings, this.#ledger, createDeps);
+    for (const { scan_id: scanId, _id: findingId } of known) {
+      this.#parts.emit(SourceDiscoveryEvents.FINDING_UPDATED, { scanId, findingId }, vaultId);
+    }
+    return known.length > 0;
   }
 
   async #executeScan(scan: ThreadedScan): Promise<void> {

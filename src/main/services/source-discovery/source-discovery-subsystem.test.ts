@@ -94,7 +94,7 @@ it("knows what became of a file at the next scan", async () => {
 });
 
 it("knows each file that a source was made of, whoever had it imported, and tells of no copy beside it", async () => {
-  const { addDatastore, scan, vault, write } = await startSourceDiscovery();
+  const { addDatastore, folder, scan, vault, write } = await startSourceDiscovery();
   const old = write("b/work.ics", calendar("Work"));
   const home = write("b/home.ics", calendar("Home"));
   write("a/work (1).ics", calendar("Work"));
@@ -111,16 +111,39 @@ it("knows each file that a source was made of, whoever had it imported, and tell
   note(both, "home.ics", home, calendar("Home, and more"));
   expect((await scan()).names).toContain("b/home.ics: unchanged");
 
-  // An update from a newer export, beside which the old one still lies.
+  // Updates from newer exports, beside which the old ones still lie.
   const club = addDatastore("club", { source_uri: write("c/club.ics", calendar("Club")) });
-  note(club, "club.ics", write("c/club (1).ics", calendar("Club, later")), calendar("Club, later"));
+  for (const name of ["club (1)", "club (2)"]) {
+    note(club, "club.ics", write(`c/${name}.ics`, calendar(name)), calendar(name));
+  }
   rmSync(old);
   expect((await scan()).names).toEqual([
     "a/work (1).ics: choose",
     "b/home.ics: unchanged",
-    "c/club (1).ics: unchanged",
+    "c/club (1).ics: choose",
+    "c/club (2).ics: unchanged",
     "c/club.ics: unchanged",
   ]);
+  // An older state at the same place is none that the source has now.
+  write("c/club (2).ics", calendar("club (1)"));
+  rmSync(join(folder, "c/club (1).ics"));
+  expect((await scan()).names).toContain("c/club (2).ics: update");
+});
+
+it("no longer takes for new what has come in since it was found", async () => {
+  const { addDatastore, ask, scan, started, vault, write } = await startSourceDiscovery();
+  const paths = ["home.ics", "work.ics"].map((name) => write(name, calendar(name)));
+  const { scanId, ids: selections, names } = await scan();
+  expect(names).toEqual(["home.ics: new", "work.ics: new"]);
+  const [home, work] = paths as [string, string];
+  addDatastore("dropped", { source_uri: home });
+  expect(await ask("APPLY_SELECTION", { scanId, selections })).toEqual({ dispatched: 1, skipped: 1 });
+  expect(started).toMatchObject([{ source: { path: work } }]);
+
+  vault.run("UPDATE discovery_finding SET apply_status = 'pending'");
+  addDatastore("later", { source_uri: work });
+  const report = await ask<DiscoveryReport>("GET_SCAN_REPORT", { scanId, group: "new" });
+  expect(report).toMatchObject({ findings: [], counts: { new: 0, unchanged: 2 } });
 });
 
 it("knows what came along with a chosen folder, and what has changed there since", async () => {

@@ -1,6 +1,7 @@
 import { FINDING_ADDED_EVENT } from "../../../../../shared/channels/source-discovery.ts";
 import type { WalkedEntry } from "../../../features/import-v2/plugins/filesystem/walk/walked-entry.ts";
 import { normalizeSourceUri } from "../../datastore/normalize-source-uri.ts";
+import { toColumns } from "../store/discovery-rows.ts";
 import type { DiscoveryScanRun } from "./discovery-scan-run.ts";
 
 export interface CandidateFile
@@ -50,15 +51,7 @@ export async function examineCandidateFile({
     size_bytes: size,
     mtime_ms: mtimeMs,
   };
-  await run.ledger.upsertFinding(vaultId, {
-    ...seen,
-    scan_id: scanId,
-    state: resolution.state,
-    target_datastore_guid: resolution.targetDatastoreGuid ?? null,
-    target_datastore_name: resolution.targetDatastoreName ?? null,
-    match_method: resolution.matchMethod,
-    confidence: resolution.confidence,
-  });
+  await run.ledger.upsertFinding(vaultId, { ...seen, scan_id: scanId, ...toColumns(resolution) });
   const now = Date.now();
   await run.ledger.upsertProvenance(vaultId, {
     ...seen,

@@ -3,6 +3,7 @@ import type {
   DiscoveryFinding,
   DiscoveryScanStatus,
 } from "../../../../../shared/source-discovery/discovery-report.ts";
+import type { FindingResolution } from "../scan/discovery-scan-run.ts";
 
 export interface DiscoveryScanRow {
   readonly _id: number;
@@ -25,6 +26,20 @@ export type ObservedFinding = Omit<
   DiscoveryFinding,
   "_id" | "selected" | "apply_status" | "apply_import_id" | "error"
 >;
+
+export const toColumns = ({
+  state,
+  targetDatastoreGuid,
+  targetDatastoreName,
+  matchMethod,
+  confidence,
+}: FindingResolution) => ({
+  state,
+  target_datastore_guid: targetDatastoreGuid ?? null,
+  target_datastore_name: targetDatastoreName ?? null,
+  match_method: matchMethod,
+  confidence,
+});
 
 export interface ObservedSource {
   readonly source_path: string;

@@ -45,6 +45,7 @@ export class ImportedFiles {
   readonly #halfKnown: readonly Datastore[];
   readonly #byPath: ReadonlyMap<string, readonly ImportedFile[]>;
   readonly #byChecksum: ReadonlyMap<string, readonly ImportedFile[]>;
+  readonly #byEarlierChecksum: ReadonlyMap<string, readonly ImportedFile[]>;
 
   constructor(vault: QueryConnection) {
     this.#datastores = vault.all<Datastore>(FIND_DATASTORES);
@@ -55,6 +56,10 @@ export class ImportedFiles {
     const all = [...noted, ...vault.all<ImportedFile>(FIND_CHOSEN_FINDINGS)];
     this.#byPath = Map.groupBy(noted, ({ path }) => path);
     this.#byChecksum = Map.groupBy(all, ({ checksum }) => checksum);
+    const earlier = noted.flatMap(
+      (file) => file.earlierChecksums?.map((checksum) => ({ ...file, checksum })) ?? [],
+    );
+    this.#byEarlierChecksum = Map.groupBy(earlier, ({ checksum }) => checksum);
     const ofExports = this.#datastores.filter(holdsExports);
     const notedGuids = new Set(noted.map(({ datastoreGuid }) => datastoreGuid));
     this.#halfKnown = ofExports.filter(({ guid, place }) => place === "" || !notedGuids.has(guid));
@@ -69,6 +74,11 @@ export class ImportedFiles {
 
   findByChecksum(datasource: string, checksum: string): readonly ImportedFile[] {
     return (this.#byChecksum.get(checksum) ?? []).filter((file) => file.datasource === datasource);
+  }
+
+  /** Those in place of which a newer one has come in. */
+  findByEarlierChecksum(datasource: string, checksum: string): readonly ImportedFile[] {
+    return (this.#byEarlierChecksum.get(checksum) ?? []).filter((file) => file.datasource === datasource);
   }
 
   /** Sources that may have files which aren't noted: earlier versions noted none. */

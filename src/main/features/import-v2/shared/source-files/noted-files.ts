@@ -11,6 +11,8 @@ const NotedFileSchema = z.object({
   path: z.string(),
   /** The SHA-256 that it had then, in hexadecimal. "" for a folder, whose name ends with "/". */
   checksum: z.string(),
+  /** Those of earlier files of this name. They only tell that these have come in. */
+  earlierChecksums: z.array(z.string()).optional(),
 });
 export type NotedFile = Readonly<z.infer<typeof NotedFileSchema>>;
 
@@ -23,8 +25,13 @@ export function readNotedFiles(vault: QueryConnection, datastoreId: number): rea
 /** Others that are known already stay noted. */
 export function noteFiles(vault: QueryConnection, datastoreId: number, files: readonly NotedFile[]): void {
   if (files.length === 0) return;
-  const names = new Set(files.map(({ name }) => name));
-  const others = readNotedFiles(vault, datastoreId).filter(({ name }) => !names.has(name));
-  const text = JSON.stringify([...others, ...files]);
+  const noted = new Map(readNotedFiles(vault, datastoreId).map((file) => [file.name, file]));
+  for (const file of files) {
+    const { checksum = "", earlierChecksums = [] } = noted.get(file.name) ?? {};
+    const others = [...earlierChecksums, checksum].filter((each) => each !== "" && each !== file.checksum);
+    noted.delete(file.name);
+    noted.set(file.name, { ...file, ...(others.length > 0 && { earlierChecksums: [...new Set(others)] }) });
+  }
+  const text = JSON.stringify([...noted.values()]);
   createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, SOURCE_FILES_KEY, text);
 }
