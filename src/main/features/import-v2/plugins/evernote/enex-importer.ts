@@ -1,7 +1,9 @@
 import { join } from "node:path";
+import { EVERNOTE } from "../../../../../../shared/datasources/sources/evernote.ts";
 import { Pages, RECOMMENDED_BATCH_SIZE } from "../../../../libs/pages.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import { createResourceReference } from "../../shared/vocabulary/create-resource-reference.ts";
 import { EnexNotesAnalyzer } from "./analysis/analyze-enex-notes.ts";
 import type { EnexNote } from "./enex/enex-note.ts";
@@ -103,22 +105,33 @@ export class EnexImporter {
   /** Answers what is wrong with its markup. */
   async #importNote(note: EnexNote, file: EnexFile): Promise<ParseError[]> {
     this.#context.cancellationToken.throwIfCancelled();
-    const { resourceStats, taskStats, outcome, errors, warnings } = processEnexNote(note);
+    const processed = this.#process(note, file);
+    if (!processed) return [];
+    const { resourceStats, taskStats, outcome, errors, warnings, blocks } = processed;
     this.stats.successfulNotes += 1;
     if (outcome !== "clean") this.stats.recoveredNotes += 1;
     this.stats.missingAttachments += resourceStats.unresolved.length;
     this.stats.totalTasks += taskStats.total;
     this.stats.completedTasks += taskStats.completed;
-    for (const block of this.#blockifier.processNote(note, {
-      sourceFile: file.name,
-      notebook: file.notebook,
-    })) {
+    for (const block of blocks) {
       const page = this.#pages.add(block);
       if (page) this.blocksWritten += await this.#writeBlocks(page);
     }
     const { resourceCount } = this.#blockifier.getStatistics();
     if (resourceCount >= RECOMMENDED_BATCH_SIZE) await this.#storeAttachments(file);
     return [...errors, ...warnings];
+  }
+
+  #process(note: EnexNote, { name: sourceFile, notebook }: EnexFile) {
+    try {
+      const processed = processEnexNote(note);
+      return { ...processed, blocks: this.#blockifier.processNote(note, { sourceFile, notebook }) };
+    } catch (error) {
+      reportFailedEntry(EVERNOTE, { uid: undefined, name: note.data.title, error }, this.#context);
+      // Its name comes from what it says.
+      this.#context.reportUnread({ rootsFrom: "" });
+      return undefined;
+    }
   }
 
   /** One that is shown again later is named again. */

@@ -7,7 +7,7 @@ import type { LocalAiArtifactClassification } from "./policy/classify-artifact.t
 import type { LocalAiSkipDiagnosticsAccumulator } from "./policy/skip-diagnostics.ts";
 import type { SensitiveCallback } from "./policy/summarize-allowlisted-fields.ts";
 import type { LocalAiWarningAccumulator } from "./policy/warning-accumulator.ts";
-import { readFsErrorCode } from "./reading/live-source-errors.ts";
+import { isGone, readFsErrorCode } from "./reading/live-source-errors.ts";
 
 export const LOCAL_AI_FILE_READ_SKIPPED_WARNING = "LOCAL_AI_FILE_READ_SKIPPED";
 
@@ -74,6 +74,7 @@ export function pushLiveFileSkippedWarning(
     code: LOCAL_AI_FILE_READ_SKIPPED_WARNING,
     message: `Skipped ${name} file that changed during live import: ${path}`,
     details: { path, errorCode: readFsErrorCode(error) },
+    ...(!isGone(error) && { leftOut: { files: 1 } }),
   });
   warnings.recordPath("permission-read-failure", path);
 }
