@@ -10,6 +10,8 @@ export const LeftOutSchema = z.object({
   texts: Count,
   /** Files that could not be read to their end: nobody knows how much they hold. */
   parts: Count,
+  /** Files whose kind has no text that could be read: searches know only their names. */
+  names: Count,
 });
 /** What a source holds that the vault lacks. */
 export type LeftOut = Readonly<z.infer<typeof LeftOutSchema>>;
@@ -28,8 +30,8 @@ export function addLeftOut(all: readonly (LeftOut | undefined)[]): LeftOut | und
 /** From an event or a report. Older ones only count, and mean files. */
 export const readLeftOut = (
   count: number | undefined,
-  { entries, files, texts, parts }: LeftOut = {},
-): LeftOut => addLeftOut([{ entries, files, texts, parts }]) ?? { files: count };
+  { entries, files, texts, parts, names }: LeftOut = {},
+): LeftOut => addLeftOut([{ entries, files, texts, parts, names }]) ?? { files: count };
 
 export const countLeftOut = (leftOut: LeftOut = {}): number =>
   KINDS.reduce((sum, kind) => sum + (leftOut[kind] ?? 0), 0);

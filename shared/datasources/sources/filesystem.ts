@@ -32,7 +32,7 @@ export const FILESYSTEM: ImportableDatasource = {
     ],
     guide: {
       brings:
-        "All files of a folder as a list that can be searched, with the text of its PDF, Word, Markdown, CSV and plain text files",
+        "All files of a folder as a list that can be searched, with the text of its PDF, Word (.docx), Markdown, CSV and plain text files",
       steps: [
         "Choose the folder. What lies in its subfolders comes along.",
         "Of web pages, source code, logs and all other files, searches know only the names.",

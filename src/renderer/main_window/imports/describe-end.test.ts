@@ -51,12 +51,12 @@ it.each([
 });
 
 it.each([
-  [{ files: 2 }, "2 files"],
-  [{ texts: 1 }, "the text of 1 file"],
-  [{ entries: 3, files: 1, parts: 1 }, "3 entries, 1 file, parts of 1 file"],
+  [{ files: 2 }, "Left out: 2 files"],
+  [{ texts: 1, names: 4 }, "Left out: the text of 1 file. Of 4 files, only the names are searched"],
+  [{ entries: 3, files: 1, parts: 1 }, "Left out: 3 entries, 1 file, parts of 1 file"],
 ])("says what an import could not bring: %j", (leftOut, told) => {
   const outcome = { entries: { ...NOTHING, added: 1 }, leftOut };
-  expect(describeEnd(run({ outcome }))).toBe(`Added 1 message. Left out: ${told}`);
+  expect(describeEnd(run({ outcome }))).toBe(`Added 1 message. ${told}`);
 });
 
 it.each([

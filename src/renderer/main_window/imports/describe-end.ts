@@ -43,6 +43,12 @@ export function describeLeftOut({ entries, files, texts, parts }: LeftOut = {}):
   return missing.length > 0 ? `Left out: ${missing.join(", ")}` : undefined;
 }
 
+/** "Of 4 files, only the names are searched". */
+export const describeNamesOnly = ({ names }: LeftOut = {}): string | undefined =>
+  names
+    ? `Of ${countOf(names, "file")}, only the ${names === 1 ? "name is" : "names are"} searched`
+    : undefined;
+
 export const UNREPAIRED = "Not repaired, as only the newest copy is read";
 
 function explainKept({ datasourceName }: ImportRun): string {
@@ -63,8 +69,10 @@ export function describeKept(run: ImportRun, mostShown?: number): string | undef
 /** How an import ended, in one line. */
 export function describeEnd(run: ImportRun): string {
   if (run.state === "completed") {
-    const leftOut = describeLeftOut(run.outcome?.leftOut);
-    return [describeOutcome(run), leftOut, describeKept(run)].filter(Boolean).join(". ");
+    const { leftOut } = run.outcome ?? {};
+    return [describeOutcome(run), describeLeftOut(leftOut), describeNamesOnly(leftOut), describeKept(run)]
+      .filter(Boolean)
+      .join(". ");
   }
   const { label, reason } = explainMishap(run);
   return `${label}. ${reason}`;

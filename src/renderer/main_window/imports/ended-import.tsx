@@ -6,7 +6,13 @@ import { hrefTo } from "../routing/route.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../sources/ai-access.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
-import { describeKept, describeLeftOut, describeOutcome, findCaveat } from "./describe-end.ts";
+import {
+  describeKept,
+  describeLeftOut,
+  describeNamesOnly,
+  describeOutcome,
+  findCaveat,
+} from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
 import { TextWithActions } from "./text-with-actions.tsx";
@@ -19,6 +25,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
   const { importId, datastoreName, datasourceName, operation, state, outcome, endedAt = 0 } = run;
   const report = hrefTo(`/imports/${encodeURIComponent(importId)}`);
   const leftOut = describeLeftOut(outcome?.leftOut);
+  const namesOnly = describeNamesOnly(outcome?.leftOut);
   const kept = describeKept(run);
   const caveat = findCaveat(run);
   const datastore = useDatastores().data?.find(({ guid }) => guid === datastoreGuidOf(run));
@@ -69,6 +76,7 @@ export function EndedImport({ run, isOpen }: { run: ImportRun; isOpen: boolean }
                 </a>
               </>
             )}
+            {namesOnly && `. ${namesOnly}`}
             {kept && `. ${kept}`}
             {isClosed && ". The assistant can’t read it until you allow it."}
             {caveat && <span className="block">{caveat}</span>}

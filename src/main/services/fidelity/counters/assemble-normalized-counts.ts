@@ -31,6 +31,7 @@ export function assembleNormalizedCounts(
     blocks: nestedBlocks,
     documents: ofType("document"),
     sourceItems: ofSubtype("readwise-source"),
+    textFiles: tally.get("textFiles"),
     files: Math.max(0, ofType("file") - symlinks),
     folders: Math.max(
       ofSubtype("filesystem-folder"),

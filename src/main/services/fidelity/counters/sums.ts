@@ -49,6 +49,9 @@ export const SUMS_BY_TYPE = {
     textBearingPages: ({ subtype, original }) =>
       subtype === "pdf" ? toCount(original.textBearingPageCount) : 0,
   },
+  file: {
+    textFiles: ({ processed }) => once(listElements(processed.previewRenderers).includes("blockified")),
+  },
   event: {
     recurrenceRules: ({ properties }) =>
       once(isPresent(properties.recurrence_rule) || Boolean(properties.is_recurring)),

@@ -102,6 +102,20 @@ it.each([
   await expect(new FilesystemPluginV2().execute(inputWith(more), context)).rejects.toThrow(message);
 });
 
+it("names the files of which only the names are searched, but for pictures and empty ones", async () => {
+  const files = { "a.odt": "A", "b.doc": "B", "c.png": "C", "d.rtf": "", "e.txt": "E", "f.md": "" };
+  writeFiles(root, files);
+  const { context, warnings } = await createPluginContext(root);
+  const { result } = await runPlugin(new FilesystemPluginV2(), root, context);
+  expect(warnings.filter(({ leftOut }) => leftOut)).toMatchObject([
+    {
+      message: "Of 2 files, only the names are searched. They are “a.odt” and “b.doc”.",
+      leftOut: { names: 2 },
+    },
+  ]);
+  expect(result.metadata).toMatchObject({ stats: { fileCount: 6, textFileCount: 3 } });
+});
+
 it("lists a document of which no text can be had, and goes on with the next", async () => {
   writeFiles(root, { "broken.docx": "no", "huge.md": "", "scan.pdf": tinyPdf([""]), "zoo.md": "A cat" });
   writeFiles(root, { "torn.csv": 'name\n"Ann' });

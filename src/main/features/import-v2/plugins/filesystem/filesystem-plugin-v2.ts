@@ -189,6 +189,8 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     this.#refuseLostRoot(state.rootAbsolutePath);
     this.#keepContentOfEmptyRoot(context);
     warnOfFilesInICloud(this.#filesInICloud, context);
+    const namesOnly = this.#isRegionScopedFold ? undefined : this.#stats.describeNamesOnly();
+    if (namesOnly) context.pushWarning(namesOnly);
     logger.info("[Filesystem] transform complete", {
       totalEmitted: window.emittedCount,
       stats: this.#stats.counts,
@@ -255,6 +257,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       return [{ ...node, metadata: { ...node.metadata, sourceFile: this.#place.path } }];
     }
     if (!classification) return [node];
+    if (classification.treatment === "reference") this.#stats.tickNameOnly(entry);
     if (
       earlierImport &&
       entry.onDemand === "spared" &&
@@ -265,6 +268,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       return [{ ...node, metadata: { ...node.metadata, processed_data } }];
     }
     const content = await this.#documents!.maybeBlockify(entry, node, classification);
+    this.#stats.tickText(content);
     return [describeDocument(node, content), ...content.blocks];
   }
 

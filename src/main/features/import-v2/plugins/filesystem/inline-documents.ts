@@ -33,6 +33,8 @@ export interface DocumentContent {
   /** Why it could not be read to its end. The next update tries again, unless that would take a download. */
   readonly documentFailure?: string;
   readonly unreadParts?: UnreadParts | undefined;
+  /** The file says something, which could not be read. */
+  readonly isUnread?: boolean;
 }
 
 /** A document is read as a whole. */
@@ -165,7 +167,13 @@ export class InlineDocuments {
     if (reason) this.#tellOfSkipped(entry, { [reason]: 1 });
     const { documentStats } = processedData;
     const unreadParts = this.#context.knownBlocks?.metadataOf(node.source_uid)?.unreadParts;
-    return { blocks: [], hasText, unreadParts, ...(isRecord(documentStats) && { documentStats }) };
+    return {
+      blocks: [],
+      hasText,
+      unreadParts,
+      isUnread: reason !== undefined,
+      ...(isRecord(documentStats) && { documentStats }),
+    };
   }
 
   #take(result: BlockifierResult, entry: WalkedEntry, node: PluginBlockOutput): DocumentContent {
@@ -248,13 +256,13 @@ export class InlineDocuments {
   }
 
   /** What the vault has of a file that can't be read any more. Readers are told if the file has changed since. */
-  #keepEarlierText({ source_uid: uid, mtime }: PluginBlockOutput): Pick<DocumentContent, "unreadParts"> {
+  #keepEarlierText({ source_uid: uid, mtime }: PluginBlockOutput): Partial<DocumentContent> {
     const { knownBlocks, reportUnread } = this.#context;
     reportUnread({ uid });
     // Texts are as old as their file was when it was read.
     const [text] = knownBlocks?.childrenOf(uid) ?? [];
     const hasChanged = text && text.mtime !== 0 && text.mtime !== mtime.getTime();
-    return hasChanged ? { unreadParts: { isTextOf: text.mtime } } : {};
+    return { isUnread: true, ...(hasChanged && { unreadParts: { isTextOf: text.mtime } }) };
   }
 
   /** Two documents deep in a tree may begin with the same 80 characters, and each have an "image1.png". */

@@ -1,8 +1,14 @@
 import { defineNativeEvaluator } from "../define-native-evaluator.ts";
-import { readDottedPath } from "../source-counts.ts";
+import { readCountAt, readDottedPath } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";
-import { firstOf } from "./count-rules.ts";
+import { type CountRule, firstOf } from "./count-rules.ts";
 import { takeAnyAnalysis } from "./find-source.ts";
+
+/** Older imports haven't counted them. */
+const WITH_TEXT: CountRule = {
+  sourcePaths: ["stats.textFileCount"],
+  sourceCount: (analysis) => readCountAt(analysis, "stats.textFileCount") ?? 0,
+};
 
 export const FILESYSTEM_EVALUATOR = defineNativeEvaluator({
   ...evaluatorOf("filesystem"),
@@ -21,6 +27,7 @@ export const FILESYSTEM_EVALUATOR = defineNativeEvaluator({
       firstOf("stats.folderCount", "preScan.folderCount"),
       "folders",
     ),
+    category("texts", "Files with text", "files with text", WITH_TEXT, "textFiles", "optional"),
     category(
       "symlinks",
       "Symlinks",

@@ -69,6 +69,7 @@ export const NORMALIZED_ELEMENTS = {
   symlinks: ["link blocks", "They show where a folder leads to."],
   tables: ["table blocks", "A table is more than its words."],
   tags: ["tags of blocks", "Tags are the order that the user made."],
+  textFiles: ["files with text blocks", "Only text can be searched."],
   textBearingPages: ["pages with text", "Only text can be searched."],
   threads: ["threads of e-mail blocks", "Mails are read together with their answers."],
   timestamps: ["times of transcripts' parts", "They lead back to the recording."],

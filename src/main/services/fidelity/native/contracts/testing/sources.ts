@@ -327,7 +327,7 @@ export const SOURCES = {
     writeFiles(folder, { "Sync.png": PIXEL, "Sync.mp3": "sound" });
   },
   filesystem: (folder) => {
-    writeFiles(folder, { "a.txt": "A", "letters/b.txt": "B", "letters/c.bin": PICTURE });
+    writeFiles(folder, { "a.txt": "A", "letters/b.txt": "B", "letters/c.png": PICTURE });
     symlinkSync(join(folder, "a.txt"), join(folder, "linked.txt"));
   },
   pdf: (folder) =>
