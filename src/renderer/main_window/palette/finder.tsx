@@ -17,7 +17,7 @@ import { explainProblem } from "../problems/explain-problem.ts";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo } from "../routing/route.ts";
 import { rememberSearch } from "../search/earlier-searches.ts";
-import { hasFindableWord } from "../search/search-text.ts";
+import { ATTACHED_FILES, hasFindableWord } from "../search/search-text.ts";
 import { walkList } from "../search/walk-list.ts";
 import type { Entry, EntryGroup } from "./entry.ts";
 import { closePalette, endCatchingKeys, paletteStore } from "./palette-state.ts";
@@ -164,7 +164,7 @@ export function Finder({ initialText }: { initialText: string }) {
         {typed && !meant && (
           <p className="px-2 py-6 text-center text-text-secondary">
             {finds.isNothingFound
-              ? "Nothing found. Check the spelling, or type only the beginning of a word."
+              ? `Nothing found. Check the spelling, or type only the beginning of a word. ${ATTACHED_FILES}`
               : "No command is called that. Type three letters or more to search your vault."}
           </p>
         )}

@@ -5,6 +5,7 @@ import { EmptyState } from "../primitives/empty-state.tsx";
 import { featureFlags } from "../queries/feature-flags.ts";
 import { MeaningSettingsLink } from "./meaning-lack-note.tsx";
 import { changeSearch, isNarrowed, type SearchParams, searchEverywhere } from "./search-route.ts";
+import { ATTACHED_FILES } from "./search-text.ts";
 import type { Search } from "./search-vault.ts";
 
 interface NothingFoundProps {
@@ -38,7 +39,9 @@ export function NothingFound({ search: { text, near }, params }: NothingFoundPro
         </>
       }
     >
-      <p>{adviceFor(hasFilters, near !== undefined)}</p>
+      <p>
+        {adviceFor(hasFilters, near !== undefined)} {ATTACHED_FILES}
+      </p>
       {!isByMeaning && <MeaningSettingsLink />}
     </EmptyState>
   );

@@ -1,6 +1,9 @@
 import { partsOf } from "../../../../shared/search/query-text.ts";
 import { isWholeWord } from "../../../../shared/search/search-term.ts";
 
+/** For whoever finds nothing. */
+export const ATTACHED_FILES = "What stands in attached files isn’t searched.";
+
 const OPERATORS: readonly string[] = ["AND", "OR", "NOT"];
 
 export function hasFindableWord(typed: string): boolean {
