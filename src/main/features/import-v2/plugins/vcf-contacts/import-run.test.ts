@@ -11,7 +11,7 @@ import { VcfContactsPluginV2 } from "./vcf-contacts-plugin-v2.ts";
 const card = (...lines: string[]) => ["BEGIN:VCARD", "VERSION:3.0", ...lines, "END:VCARD", ""].join("\r\n");
 const PHOTO = Buffer.from(PIXEL).toString("base64");
 
-async function importFiles(files: Record<string, string>, name = "", pluginConfig = {}) {
+async function importFiles(files: Record<string, string | Buffer>, name = "", pluginConfig = {}) {
   const folder = tempFolder();
   writeFiles(folder, files);
   const { context, warnings } = await createPluginContext(folder);
@@ -257,6 +257,16 @@ it("leaves out pictures that are too large", async () => {
       { code: "VCF_RESOURCE_SKIPPED_SIZE_LIMIT", leftOut: { files: 2 - count } },
     ]);
   }
+});
+
+it("reads a file of an old Windows, and calls its contacts as vaults know them that misread it", async () => {
+  const text = card("N:Müller;Jörg", "FN:Jörg Müller", "TEL:123", "NOTE:Viel Spaß\x93").replace("3.0", "2.1");
+  const { blocks } = await importFiles({ "a.vcf": Buffer.from(text, "latin1") }, "a.vcf");
+  expect(blocks[1]).toMatchObject({
+    source_uid: "vcf-contact-hash-67580ebc5dbc0fd1",
+    content: "Jörg Müller",
+  });
+  expect(blocks.at(-1)?.content).toBe("Viel Spaß“");
 });
 
 it("takes all that is there of a file that breaks off, and says so", async () => {

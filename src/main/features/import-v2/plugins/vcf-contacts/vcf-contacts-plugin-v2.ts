@@ -15,6 +15,7 @@ import { buildContactBlock } from "./blocks/build-contact-block.ts";
 import { buildRootBlock, ROOT_SOURCE_UID } from "./blocks/build-root-block.ts";
 import { buildContactDetailInput } from "./blocks/contact-details.ts";
 import { countProperties } from "./count-properties.ts";
+import { decodeForNames } from "./decode-for-names.ts";
 import { type FoundContact, findContacts } from "./find-contacts.ts";
 import { parseVcfContent } from "./parser/parse-vcf-content.ts";
 import type { VcfParseResult } from "./parser/vcf-records.ts";
@@ -24,7 +25,12 @@ import { findVcfSource, type VcfSource, type VcfSourceFile } from "./source/vcf-
 import { WarningSummary } from "./warning-summary.ts";
 
 interface ReadFiles {
-  readonly files: readonly { readonly descriptor: VcfSourceFile; readonly rawContent: string }[];
+  readonly files: readonly {
+    readonly descriptor: VcfSourceFile;
+    readonly rawContent: string;
+    /** It only counts for what the contacts are called. */
+    readonly namingContent: string;
+  }[];
 }
 
 interface FoundContacts {
@@ -51,7 +57,7 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     for (const descriptor of sourceFiles) {
       context.cancellationToken.throwIfCancelled();
       const bytes = await context.fsApi.readFileBuffer(descriptor.absolutePath);
-      files.push({ descriptor, rawContent: decodeText(bytes) });
+      files.push({ descriptor, rawContent: decodeText(bytes), namingContent: decodeForNames(bytes) });
     }
     return { files };
   }
@@ -61,15 +67,19 @@ export class VcfContactsPluginV2 extends AbstractBasePlugin<ReadFiles, FoundCont
     const state = this.#state;
     const cards: Pick<FoundContact, "contact" | "file">[] = [];
     const newlineStyles = new Set<string>();
-    for (const { descriptor, rawContent } of files) {
+    for (const { descriptor, rawContent, namingContent } of files) {
       const parsed = parseVcfContent(rawContent);
+      const named = namingContent === rawContent ? parsed : parseVcfContent(namingContent);
       this.#refuseUnsound(parsed, descriptor);
       this.#countProblems(parsed, descriptor);
       newlineStyles.add(parsed.newlineStyle);
       warnOfMissing(parsed, descriptor, context);
-      for (const contact of parsed.contacts) {
+      for (const [index, contact] of parsed.contacts.entries()) {
+        const { fingerprint } = named.contacts[index] ?? contact;
         // Of the last one, the vault may have the whole.
-        if (!contact.isCutOff || !knownBlocks) cards.push({ contact, file: descriptor });
+        if (!contact.isCutOff || !knownBlocks) {
+          cards.push({ contact: { ...contact, fingerprint }, file: descriptor });
+        }
       }
     }
     const contacts = findContacts(cards, state.source.sourceMode, knownBlocks, {
