@@ -2,6 +2,8 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect } from "vitest";
 import { pack } from "../src/main/features/import-v2/archives/testing/pack.ts";
+import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
+import { paragraph, writeDocx } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { itForAda } from "./support/settled-in.ts";
 
@@ -36,6 +38,56 @@ itForAda("All files of a folder find their place after one click", async ({ ada 
   await ada.read("Members.md");
   await ada.read("Plan.svg");
   expect(await ada.examine("link", /Old\.mbox|invite\.ics/)).toBeUndefined();
+});
+
+itForAda("Whatever lies in an old backup comes in after one click, also what is packed", async ({ ada }) => {
+  const folder = join(tempFolder(), "Backup");
+  const time = { created_at: "2024-05-01T10:00:00Z", updated_at: "2024-05-01T10:00:00Z" };
+  const chatWith = (text: string) => {
+    const message = { id: "m", author: { role: "user" }, content: { content_type: "text", parts: [text] } };
+    const mapping = { m: { id: "m", message, parent: null, children: [] } };
+    return JSON.stringify([
+      { id: text, title: text, create_time: 1_700_000_000, mapping, current_node: "m" },
+    ]);
+  };
+  const claude = [
+    {
+      uuid: "c",
+      name: "Rye",
+      ...time,
+      chat_messages: [{ uuid: "m", sender: "human", text: "Barley", ...time }],
+    },
+  ];
+  const bookmark = {
+    type: "url",
+    name: "Spelt",
+    url: "https://spelt.example/",
+    date_added: "13300000000000000",
+  };
+  const event = ["BEGIN:VEVENT", "UID:1", "SUMMARY:Millet", "DTSTART:20240501T100000Z", "END:VEVENT"];
+  writeFiles(folder, {
+    Bookmarks: JSON.stringify({ version: 1, roots: { bookmark_bar: { children: [bookmark] } } }),
+    Preferences: "{}",
+    "Club.ics": ["BEGIN:VCALENDAR", "VERSION:2.0", ...event, "END:VCALENDAR", ""].join("\r\n"),
+    "chats/conversations.json": chatWith("Quinoa"),
+    "chats/file-a.zip": pack({ name: "secret.txt", isEncrypted: true }),
+    "chats/old/2023/conversations.json": chatWith("Buckwheat"),
+    "more.zip": pack(
+      { name: "claude/conversations.json", content: JSON.stringify(claude) },
+      { name: "INBOX", content: MAIL.replace("boat", "amaranth") },
+    ),
+  });
+  await writeDocx(join(folder, "Letter.docx"), paragraph("Sorghum"));
+  await ada.drop(folder);
+  await ada.click("button", "Import all 7");
+  await ada.read("Added 1 message");
+  await ada.press("Control+Shift+F");
+  await ada.find("combobox", "Search everything");
+  for (const word of ["Spelt", "Millet", "Quinoa", "Buckwheat", "Barley", "amaranth", "Sorghum"]) {
+    await ada.press("Control+A");
+    await ada.type(word);
+    await ada.find("option", new RegExp(word));
+  }
 });
 
 itForAda("What none of the imports takes of an archive is told before and after them", async ({ ada }) => {

@@ -1,5 +1,6 @@
 import { SettingsIpcChannel } from "../../../../shared/channels/settings.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
+import { FILESYSTEM } from "../../../../shared/datasources/sources/filesystem.ts";
 import type { PossibleKind, RefusedFiles, SortedExports } from "../../../../shared/imports/recognition.ts";
 import { labelOfStep, type NextStep, tellBesideButton } from "../../../../shared/imports/refusal.ts";
 import { askForOutcome } from "../bridge/ask.ts";
@@ -133,7 +134,9 @@ function openSorted(paths: readonly string[], sorted: SortedExports): void {
 
 function openAnew(paths: readonly string[], sorted: SortedExports): void {
   const [only, ...others] = sorted.exports;
-  if (!only || others.length > 0) {
+  // The form of "Files and folders" takes whatever lies in one, and says nothing of the rest.
+  const isRestTold = sorted.refused.length === 0 || !only?.kinds.includes(FILESYSTEM.id);
+  if (!only || others.length > 0 || !isRestTold) {
     openSeveral(sorted);
     return;
   }

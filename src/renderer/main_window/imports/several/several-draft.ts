@@ -14,6 +14,8 @@ export interface SeveralRow extends SortedExport {
   readonly target?: string | null | undefined;
   /** Whether each of its files becomes a source. */
   readonly isPerFile: boolean;
+  /** Why its import could not be started. It may be so no more once the row is another. */
+  readonly failure?: string | undefined;
 }
 
 export interface SeveralDraft {
@@ -54,7 +56,7 @@ export const keyOf = ({ paths }: Pick<SeveralRow, "paths">): string => paths.joi
 export const changeRow = (row: SeveralRow, change: Partial<SeveralRow>): void =>
   severalStore.set((draft) => ({
     ...draft,
-    rows: draft.rows.map((each) => (isSame(each, row) ? { ...each, ...change } : each)),
+    rows: draft.rows.map((each) => (isSame(each, row) ? { ...each, failure: undefined, ...change } : each)),
   }));
 
 /** For what is not wanted, or on its way. */

@@ -10,7 +10,7 @@ import { Button } from "../../primitives/button.tsx";
 import { Screen } from "../../primitives/screen.tsx";
 import { useFocusKept } from "../../primitives/use-focus-kept.ts";
 import { useIsShown } from "../../primitives/use-is-shown.ts";
-import { Problem } from "../../problems/problem.tsx";
+import { explainBriefly } from "../../problems/explain-problem.ts";
 import { useDatastores } from "../../queries/datastores.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { goTo } from "../../routing/route.ts";
@@ -26,6 +26,7 @@ import { nameRows } from "./name-rows.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
 import {
+  changeRow,
   listLeftBehind,
   listRefused,
   removeRow,
@@ -61,7 +62,6 @@ export function SeveralImports() {
   const start = useMutation({
     async mutationFn() {
       const started = new Map<SeveralRow, readonly string[]>();
-      const failures: unknown[] = [];
       for (const plan of ready) {
         const { row, companion, isJoining } = plan;
         const first = isJoining && companion ? companion : row;
@@ -69,7 +69,7 @@ export function SeveralImports() {
         try {
           started.set(first, [...joins, await startPlanned(plan, joins, vaultId)]);
         } catch (error) {
-          failures.push(error);
+          changeRow(row, { failure: explainBriefly(error) });
           continue;
         }
         // Without a row, there would be nothing to show here.
@@ -77,7 +77,6 @@ export function SeveralImports() {
         if (isLast && isShown.current) goTo("/imports", {}, { replace: true });
         removeRow(row);
       }
-      if (failures.length > 0) throw failures[0];
     },
     onSuccess() {
       // The button can't keep the focus when only rows are left that need something first.
@@ -151,7 +150,6 @@ export function SeveralImports() {
             </ul>
           </section>
         )}
-        {start.isError && <Problem what="Not all imports could be started." error={start.error} />}
         {rows.length > 0 && (
           <div className="flex items-center gap-3">
             <Button type="submit" kind="primary" disabled={!isReady} busy={start.isPending}>

@@ -33,7 +33,7 @@ export function SeveralRowFields({ plan, title, isLooking, error }: SeveralRowFi
   // Until the export is known, it may still turn out to belong to a source.
   const isNew = !target && !isOpen && !isJoining && (found !== undefined || updatable.length === 0);
   const { icon: Icon } = importer ? kindOf(importer.id) : { icon: FileQuestionMark };
-  const mistake = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : undefined;
+  const mistake = error ? explainBriefly(error) : plan.isNameTaken ? NAME_TAKEN : row.failure;
   const kinds = row.possibleKinds.filter(({ kind }) => findImporter(kind));
   return (
     <li className="flex items-start gap-3 px-3 py-3">
@@ -54,7 +54,11 @@ export function SeveralRowFields({ plan, title, isLooking, error }: SeveralRowFi
         {found?.folderContents && !target && updatable.length > 0 && (
           <p className="mb-1 text-text-secondary">{UPDATE_THERE}</p>
         )}
-        {mistake && <p className="mb-1 text-accent-destructive wrap-anywhere">{mistake}</p>}
+        {mistake && (
+          <p role={row.failure && "alert"} className="mb-1 text-accent-destructive wrap-anywhere">
+            {mistake}
+          </p>
+        )}
         {!mistake && plan.obstacle && (
           <div className="mb-1 flex text-accent-destructive">
             <Refused refusal={plan.obstacle} onStep={(step) => takeStepInRow(row, step) || takeStep(step)} />
