@@ -1,11 +1,12 @@
 import { mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
-import { formatBytes } from "../../../../../shared/format-bytes.ts";
+import { tellRefusal } from "../../../../../shared/imports/refusal.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import type { ActiveImport } from "../orchestration/active-import.ts";
-import { IMPORT_SIZE_LIMIT_BYTES, sourceFilesOf, validateFileSizes } from "../orchestration/import-source.ts";
+import { sourceFilesOf, validateFileSizes } from "../orchestration/import-source.ts";
 import { deriveDatastoreSourceUri } from "../shared/derive-datastore-source-uri.ts";
+import { isLimitless, refuseForSize } from "../shared/size-limit.ts";
 import { UnusableExportError } from "../shared/unusable-export-error.ts";
 import { getExportFileThreads } from "./export-file-threads.ts";
 import { type ArchivePlace, findArchive } from "./find-archive.ts";
@@ -81,10 +82,11 @@ export async function unpackSource(
         : new UnusableExportError(`${unpacked.obstacle}.`);
     }
     const source = toImportSource(unpacked.source);
-    const [tooLarge] = await validateFileSizes(sourceFilesOf(source), logger);
+    const measured = isLimitless(input.datasourceName) ? [] : sourceFilesOf(source);
+    const [tooLarge] = await validateFileSizes(measured, logger);
     if (tooLarge) {
-      const limit = formatBytes(IMPORT_SIZE_LIMIT_BYTES);
-      throw new UnusableExportError(`"${tooLarge}" in the archive is larger than ${limit}.`);
+      const refusal = refuseForSize(`"${tooLarge}" in the archive`, input.datasourceName);
+      throw new UnusableExportError(tellRefusal(refusal));
     }
     // The datastore goes by the archive: nothing of what is unpacked outlives the import.
     const originalSourceUri = deriveDatastoreSourceUri(input.source);

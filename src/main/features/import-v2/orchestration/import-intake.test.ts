@@ -5,7 +5,7 @@ import type { ImportInput } from "../../../../../shared/imports/import-input.ts"
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { getVaultCommitGate } from "../../../services/vault/write-gate/get-vault-commit-gate.ts";
-import { IMPORT_SIZE_LIMIT_BYTES } from "./import-source.ts";
+import { IMPORT_SIZE_LIMIT_BYTES } from "../shared/size-limit.ts";
 import { importRequest, startImports, VAULT } from "./testing/start-imports.ts";
 
 let started: Awaited<ReturnType<typeof startImports>>;

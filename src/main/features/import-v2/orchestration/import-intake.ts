@@ -12,16 +12,12 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { findArchive } from "../archives/find-archive.ts";
+import { IMPORT_SIZE_LIMIT_BYTES } from "../shared/size-limit.ts";
 import type { ActiveImport, BeforeWork } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
 import { ImportInputSchema } from "./import-input-schema.ts";
-import {
-  IMPORT_SIZE_LIMIT_BYTES,
-  referencedPathOf,
-  sourceFilesOf,
-  validateFileSizes,
-} from "./import-source.ts";
+import { referencedPathOf, sourceFilesOf, validateFileSizes } from "./import-source.ts";
 import { type ImportVault, openImportVault } from "./import-vaults.ts";
 import { inSlices } from "./in-slices.ts";
 import { findBatchObstacle, type PerFileBatches } from "./per-file-batches.ts";

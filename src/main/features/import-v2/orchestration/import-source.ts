@@ -11,8 +11,7 @@ import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { findArchive } from "../archives/find-archive.ts";
 import { ImportError, ImportErrorCode } from "../framework/import-error.ts";
-
-export const IMPORT_SIZE_LIMIT_BYTES = 2_684_354_560;
+import { IMPORT_SIZE_LIMIT_BYTES } from "../shared/size-limit.ts";
 
 /** What was to be imported has gone while the import waited for its turn. */
 export class ImportSourceStaleError extends ImportError {

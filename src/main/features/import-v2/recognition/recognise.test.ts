@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
 import { tellRefusal } from "../../../../../shared/imports/refusal.ts";
@@ -467,3 +467,19 @@ it("imports only what belongs to an export, wherever somebody has unpacked it", 
   expect(exports[0]!.files!.map(({ name }) => name).toSorted()).toEqual(["photos", "result.json"]);
   expect(exports[0]!.refused).toMatchObject([{ reason: "“b.jpg” stays out." }]);
 });
+
+it.each([
+  ["mbox", "All.mbox", MAIL, "Pack it into a ZIP file, and import that."],
+  ["ics-calendar", "Work.ics", "BEGIN:VCALENDAR", "Export it in smaller parts."],
+])(
+  "tells before the import for %s that a file is too large, and what helps",
+  async (kind, name, content, advice) => {
+    const folder = write({ [name]: content });
+    const path = join(folder, name);
+    truncateSync(path, 2_684_354_560);
+    expect(await recognise({ paths: [path], kind })).toMatchObject({ exports: [{ path }] });
+    truncateSync(path, 2_684_354_561);
+    const { exports, obstacle } = await recognise({ paths: [path], kind });
+    expect([exports, tellRefusal(obstacle!)]).toEqual([[], `This file is larger than 2.7 GB. ${advice}`]);
+  },
+);

@@ -21,6 +21,7 @@ import { lookAtPath } from "./look-at-path.ts";
 import type { Findings, Wanted } from "./own-files.ts";
 import { proveFiles } from "./prove-files.ts";
 import { explainOthers, recogniseExport, sumUp } from "./recognise-export.ts";
+import { refuseLargeFile } from "./refuse-large-file.ts";
 import type { OpenedArchives } from "./share-out.ts";
 import { sortExports } from "./sort-exports.ts";
 
@@ -47,7 +48,7 @@ export async function recognise({ paths, kind }: RecognitionRequest): Promise<Re
     paths.map((path) => findProgramFolder(path, [importer])),
   );
   if (chosen.length === 0) return { exports: [], obstacle: unreadable[0] ?? NOTHING_THERE };
-  const found = await recogniseChosen(chosen, importer, findings);
+  const found = refuseLargeFile(await recogniseChosen(chosen, importer, findings), importer);
   const [only, ...others] = found.exports;
   if (!only || others.length > 0 || unreadable.length === 0) return found;
   return { exports: [{ ...only, refused: [...(only.refused ?? []), ...unreadable] }] };
