@@ -1,4 +1,5 @@
 import { MIMEType } from "whatwg-mimetype";
+import { decodePage } from "../../../libs/decode-page.ts";
 import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import { LinkPreviewError } from "../policy/link-preview-error.ts";
 import type { LinkPreviewFetchPolicy } from "../policy/link-preview-fetch-policy.ts";
@@ -9,7 +10,6 @@ import {
   resolveAllowedAddresses,
 } from "../policy/resolve-allowed-addresses.ts";
 import { buildPreviewRequestHeaders } from "./build-preview-request-headers.ts";
-import { decodePage } from "./decode-page.ts";
 import { findImageExtension, toMediaType } from "./preview-image-types.ts";
 import type { PreviewRequest, PreviewResponse, SendPreviewRequest } from "./preview-request.ts";
 import { contentTooLarge, readBodyWithLimit } from "./read-body-with-limit.ts";

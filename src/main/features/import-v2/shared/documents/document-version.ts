@@ -5,7 +5,7 @@
 export const DOCUMENT_VERSIONS: Readonly<Record<string, number>> = {
   markdown: 4,
   text: 2,
-  word: 3,
+  word: 4,
   pdf: 4,
   csv: 4,
 };

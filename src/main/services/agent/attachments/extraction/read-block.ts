@@ -4,6 +4,7 @@ import { readRow } from "../../../../database/vault/readable-content.ts";
 import type { OffsetContent } from "../../../../features/import-v2/framework/offset-content.ts";
 import type { PluginBlockOutput } from "../../../../features/import-v2/framework/plugin-block-output.ts";
 import { kestruneBlockParser, plainBlockText } from "../../../../features/import-v2/parsing/parse-block.ts";
+import { textDatasourceOf } from "../../../../features/import-v2/parsing/text-datasource.ts";
 
 /** The text of a table holds theirs. */
 const PARTS_OF_TABLES: readonly unknown[] = ["table-row", "table-cell"];
@@ -27,7 +28,7 @@ export const joinTexts = (texts: readonly string[]): string =>
 
 function parse(content: string, datasource: string, metadata: PlainRecord): OffsetContent {
   try {
-    return kestruneBlockParser(content, datasource, metadata);
+    return kestruneBlockParser(content, textDatasourceOf(metadata) ?? datasource, metadata);
   } catch {
     return plainBlockText(content);
   }

@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import type { UnreadParts } from "../../../../../../../shared/reading/unread-parts.ts";
 import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
@@ -56,6 +57,7 @@ interface BlockDraft {
   readonly blockType: string;
   /** The paragraphs for which the block stands. */
   readonly paragraphs?: readonly WordParagraphNode[];
+  readonly isMarkdown?: boolean | undefined;
   /** By which the window draws it. */
   readonly look?: { readonly blockType: string; readonly depth?: number; readonly gapBefore?: boolean };
 }
@@ -159,7 +161,7 @@ class WordBlockifier {
   }
 
   #blockifyParagraph(node: WordParagraphNode, sequence: number, isInList: boolean): WordBlock {
-    const { text: content, runs, headingLevel, list } = node;
+    const { text: content, runs, headingLevel, list, isMarkdown } = node;
     const isItem = !headingLevel && list !== undefined;
     return this.#create({
       node,
@@ -171,6 +173,7 @@ class WordBlockifier {
       shape: DocumentShapes.item.paragraph(),
       propertyFlags: propertyFlagsForRuns(runs),
       blockType: "paragraph",
+      isMarkdown,
       paragraphs: [node],
       look: {
         blockType: headingLevel ? "heading" : isItem ? "listItem" : "paragraph",
@@ -272,14 +275,16 @@ class WordBlockifier {
   }
 
   #createMetadata(draft: BlockDraft, components: readonly ComponentEntity[]): BlockMetadata {
-    const { entity, shape, propertyFlags, node, blockType, look } = draft;
+    const { entity, shape, propertyFlags, node, blockType, isMarkdown, look } = draft;
+    const unreadParts: UnreadParts = { hasUnknownPart: true };
     return {
       entity,
       shape: [...shape],
       propertyFlags,
       original: this.#createOriginal(node),
       ...(components.length > 0 && { component_entities: components }),
-      processed_data: { datasource: "word", blockType },
+      processed_data: { datasource: "word", blockType, ...(isMarkdown && { parserDatasource: "markdown" }) },
+      ...(node === this.#ast && this.#ast.hasUnknownPart && { unreadParts }),
       ...look,
     } as BlockMetadata;
   }

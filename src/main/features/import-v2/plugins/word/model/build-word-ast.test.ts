@@ -46,7 +46,14 @@ const NUMBERING = `<w:numbering xmlns:w="w">
 const wrap = (name: string, content: string) => `<w:${name}>${content}</w:${name}>`;
 const control = (content: string) => wrap("sdt", `<w:sdtPr/>${wrap("sdtContent", content)}`);
 const textBox = (text: string) => wrap("txbxContent", paragraph(text));
-const field = (type: string) => `<w:r><w:fldChar w:fldCharType="${type}"/></w:r>`;
+const field = (type: string, data = "") =>
+  `<w:r><w:fldChar w:fldCharType="${type}">${data}</w:fldChar></w:r>`;
+const form = (data: string, result = "") =>
+  field("begin", wrap("ffData", data)) + wrap("r", "<w:instrText>FORM</w:instrText>") + result + field("end");
+const CHOICES = '<w:listEntry w:val="one"/><w:listEntry w:val="two"/>';
+const sign = (font: string, code: string) => `<w:sym w:font="${font}" w:char="${code}"/>`;
+const alternatives = (choice: string, fallback: string) =>
+  wrap("AlternateContent", wrap("Choice", choice) + wrap("Fallback", fallback));
 
 describe("a document", () => {
   it.each([
@@ -72,16 +79,45 @@ describe("a document", () => {
       wrap("r", '<w:t>a</w:t><w:tab/><w:noBreakHyphen/><w:br/><w:sym w:char="F0FC"/>'),
       "It is a\t\u2011\n✓ it",
     ],
+    [
+      "signs of several fonts",
+      wrap("r", `${sign("Symbol", "F0A3")}${sign("Wingdings", "F0FE")}${sign("Wingdings 2", "F052")}`) +
+        wrap("r", `${sign("Wingdings", "004A")}${sign("MS Gothic", "2612")}${sign("Own", "F041")}`) +
+        run("\uF0B0\uF020", '<w:rFonts w:ascii="Symbol"/>'),
+      "It is ≤☑☑☺☒\uFFFD°  it",
+    ],
+    [
+      "an emoji in two forms",
+      wrap("r", alternatives('<w16se:symEx w16se:char="1F60A"/>', "<w:t>😊</w:t>")),
+      "It is 😊 it",
+    ],
+    ["an emoji in the newer form", wrap("r", '<w16se:symEx w16se:char="1F60A"/>'), "It is 😊 it"],
+    [
+      "a page break",
+      wrap("r", '<w:br w:type="page"/><w:t>in</w:t><w:br w:type="column"/>'),
+      "It is \nin\n it",
+    ],
+    [
+      "boxes to tick",
+      form("<w:checkBox><w:default w:val='0'/><w:checked/></w:checkBox>") +
+        form("<w:checkBox><w:default w:val='1'/></w:checkBox>") +
+        form("<w:checkBox><w:default w:val='1'/><w:checked w:val='0'/></w:checkBox>"),
+      "It is ☒☒☐ it",
+    ],
+    [
+      "lists to choose from",
+      form(`<w:ddList><w:result w:val="1"/>${CHOICES}</w:ddList>`) +
+        form(`<w:ddList>${CHOICES}</w:ddList>`) +
+        form(`<w:ddList>${CHOICES}</w:ddList>`, field("separate") + run("three")),
+      "It is twoonethree it",
+    ],
   ])("keeps the words of %s in the middle of a sentence", async (_, inline, text) => {
     const { body } = await read(paragraph(`${run("It is ")}${inline}${run(" it")}`));
     expect(asParagraph(body[0]).text).toBe(text);
   });
 
   it("keeps what stands in controls, in boxes that are there twice, and in tables within tables", async () => {
-    const drawing = wrap(
-      "AlternateContent",
-      wrap("Choice", textBox("Box")) + wrap("Fallback", textBox("Box")),
-    );
+    const drawing = alternatives(textBox("Box"), textBox("Box"));
     const inner = `<w:tbl><w:tr><w:tc>${table(["Deep"])}${paragraph("Cell")}</w:tc></w:tr></w:tbl>`;
     const { body } = await read(
       `${paragraph("One")}${control(paragraph("Two") + table(["Three"]))}${paragraph(run("Four") + wrap("r", drawing))}${inner}`,
@@ -94,6 +130,55 @@ describe("a document", () => {
       "body.2.box0.0 Box",
       "body.3 Deep\nCell",
     ]);
+  });
+
+  it("reads web pages that stand for a piece of it, and tells of pieces that are something else", async () => {
+    const page = "<h1>Lease</h1><p>The <s>old</s> rent is <a href='https://a.example'>900 €</a>.</p>";
+    const saved = [
+      "MIME-Version: 1.0",
+      'Content-Type: multipart/related; boundary="x"',
+      "",
+      "--x",
+      'Content-Type: text/html; charset="utf-8"',
+      "Content-Transfer-Encoding: quoted-printable",
+      "",
+      "<p>Caf=C3=A9</p>",
+      "--x--",
+    ].join("\r\n");
+    const piece = (id: string) => `<w:altChunk r:id="${id}"/>`;
+    const cell = `<w:tbl><w:tr><w:tc>${piece("r2")}</w:tc></w:tr></w:tbl>`;
+    const { body, hasUnknownPart } = await read(
+      [paragraph("One"), piece("r1"), paragraph("Two"), cell, piece("r3")].join(""),
+      {
+        "[Content_Types].xml":
+          '<Types><Default Extension="dat" ContentType="application/xhtml+xml"/><Default Extension="mht" ContentType="message/rfc822"/></Types>',
+        "word/_rels/document.xml.rels": relationships({
+          r1: ["aFChunk", "a.dat"],
+          r2: ["aFChunk", "/word/b.mht"],
+          r3: ["aFChunk", "c.rtf"],
+        }),
+        "word/a.dat": page,
+        "word/b.mht": saved,
+        "word/c.rtf": "{\\rtf1}",
+      },
+    );
+    expect(textsIn(body)).toEqual([
+      "body.0 One",
+      "body.1.0 # Lease",
+      "body.1.1 The ~~old~~ rent is [900 €](https://a.example).",
+      "body.2 Two",
+      "body.3 Café",
+      "body.4 altChunk",
+    ]);
+    expect(body).toMatchObject([
+      {},
+      { index: 1, headingLevel: 1, isMarkdown: true },
+      { index: 2 },
+      { index: 3 },
+      {},
+      {},
+    ]);
+    expect(hasUnknownPart).toBe(true);
   });
 
   it("counts its lists as Word shows them", async () => {
@@ -198,6 +283,16 @@ describe("a document", () => {
       "docProps/app.xml": "<a><Words>9 or so</Words></a>",
     });
     expect(metadata).toEqual({ author: "", created: new Date("2024-03-01T09:30:00Z"), wordCount: 9 });
+  });
+
+  it("doesn't take what the template of a program says for its own", async () => {
+    const time = "2013-12-23T23:15:00Z";
+    const core = (modified: string) => ({
+      "docProps/core.xml": `<core><title>Rent</title><creator>python-docx</creator><created>${time}</created><modified>${modified}</modified></core>`,
+    });
+    expect((await read("", core(time))).metadata).toEqual({ title: "Rent" });
+    const { metadata } = await read("", core("2025-06-01T08:00:00Z"));
+    expect(metadata).toEqual({ title: "Rent", modified: new Date("2025-06-01T08:00:00Z") });
   });
 
   it("is refused without a body, or when it is nested without end", async () => {

@@ -24,7 +24,7 @@ export async function parseWordDocument(
 }
 
 export function buildWordAst(wordPackage: WordPackage): WordDocumentAst {
-  const { filePath, documentXml, stylesXml, numberingXml, relationships, media } = wordPackage;
+  const { filePath, documentXml, stylesXml, numberingXml, relationships, media, pieces } = wordPackage;
   const styles = parseStyles(stylesXml);
   const notes = new NoteRegister({
     footnote: wordPackage.footnotesXml,
@@ -37,6 +37,7 @@ export function buildWordAst(wordPackage: WordPackage): WordDocumentAst {
     styles,
     notes,
     lists: new ListCounter(parseNumbering(numberingXml)),
+    pieces,
   };
   const body = readBody(documentXml, surroundings);
   return {
@@ -47,6 +48,7 @@ export function buildWordAst(wordPackage: WordPackage): WordDocumentAst {
     styles,
     body,
     notes: readNotes(wordPackage, surroundings),
+    hasUnknownPart: [...pieces.values()].includes(undefined),
     diagnostics: [
       ...wordPackage.diagnostics,
       ...body.flatMap((node) => (node.type === "wordUnsupported" ? node.diagnostics : [])),
@@ -116,11 +118,19 @@ function withoutIndent(paragraph: WordParagraphNode): WordParagraphNode {
   };
 }
 
+/** Many programs write files with one library, and leave what its template says. */
+const FACTS_OF_TEMPLATE: Readonly<Record<string, string>> = {
+  creator: "python-docx",
+  created: "2013-12-23T23:15:00Z",
+  modified: "2013-12-23T23:15:00Z",
+};
+
 function parseMetadata({ coreXml, appXml }: WordPackage): WordMetadata {
   const facts = new Map<string, string>();
   const names = ["title", "creator", "lastModifiedBy", "created", "modified", "Words"];
   for (const element of [...readXmlElements(coreXml, names), ...readXmlElements(appXml, names)]) {
-    if (!facts.has(element.name)) facts.set(element.name, textOf(element));
+    const fact = textOf(element);
+    if (!facts.has(element.name) && fact !== FACTS_OF_TEMPLATE[element.name]) facts.set(element.name, fact);
   }
   const title = facts.get("title");
   const creator = facts.get("creator");

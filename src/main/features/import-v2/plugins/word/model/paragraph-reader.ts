@@ -1,12 +1,19 @@
-import type { WordDiagnostic, WordMediaPart, WordRelationship } from "../package/word-package.ts";
-import { contentOfWrapper } from "../xml/unwrap.ts";
+import type {
+  WordDiagnostic,
+  WordMediaPart,
+  WordPackage,
+  WordRelationship,
+} from "../package/word-package.ts";
+import { contentOfWrapper, unwrappedElements } from "../xml/unwrap.ts";
 import { childOf, elementsOf, settingOf, textOf, type XmlElement } from "../xml/xml-element.ts";
+import { answerIn } from "./form-answer.ts";
 import { addressIn, withAnchor } from "./link-address.ts";
 import type { NoteRegister } from "./note-register.ts";
 import type { ListCounter } from "./numbering.ts";
-import { extractRunFormatting } from "./run-formatting.ts";
-import { extractTextFromElement, formulaText } from "./run-text.ts";
+import { extractRunFormatting, PLAIN } from "./run-formatting.ts";
+import { endsPage, extractTextFromElement, formulaText } from "./run-text.ts";
 import { outlineLevelOf, type ParagraphStyle } from "./styles.ts";
+import { withSymbols } from "./symbol-of.ts";
 import type { WordMediaReference, WordParagraphNode, WordRun, WordTextRun } from "./word-document-ast.ts";
 
 /** What the paragraphs of a part refer to. */
@@ -16,6 +23,7 @@ export interface ParagraphSurroundings {
   readonly styles: ReadonlyMap<string, ParagraphStyle>;
   readonly lists: ListCounter;
   readonly notes: NoteRegister;
+  readonly pieces: WordPackage["pieces"];
 }
 
 export interface ReadParagraph {
@@ -34,6 +42,9 @@ interface OpenField {
   instruction: string;
   url: string;
   hasResult: boolean;
+  /** Of a form. It stands for the result if there is none. */
+  readonly answer: string;
+  readonly firstRun: number;
 }
 
 const NOTE_KINDS = {
@@ -80,6 +91,31 @@ export function parseParagraph(
   return { node, textBoxes };
 }
 
+/** The paragraphs of a web page that stands in the place of an element; none where that is something else. */
+export function readPiece(
+  { name, attributes: { id = "" } }: XmlElement,
+  path: string,
+  firstIndex: number,
+  { relationships, pieces }: ParagraphSurroundings,
+): WordParagraphNode[] {
+  const texts = name === "altChunk" && pieces.get(relationships.get(id)?.normalizedTarget ?? "");
+  return (texts || []).map((text, position) => {
+    const [, marks] = /^(#{1,6}) /.exec(text) ?? [];
+    return {
+      type: "wordParagraph",
+      id: `${path}.${position}`,
+      path: `${path}.${position}`,
+      index: firstIndex + position,
+      text,
+      runs: [{ type: "text", text, formatting: PLAIN }],
+      ...(marks && { headingLevel: marks.length }),
+      isMarkdown: true,
+      isEmpty: text === "",
+      diagnostics: NO_DIAGNOSTICS,
+    };
+  });
+}
+
 class ParagraphReader {
   readonly runs: WordRun[] = [];
   readonly diagnostics: WordDiagnostic[] = [];
@@ -87,6 +123,7 @@ class ParagraphReader {
   readonly bookmarks: string[] = [];
   readonly #surroundings: ParagraphSurroundings;
   readonly #fields: OpenField[] = [];
+  #isBehindPage = false;
 
   constructor(surroundings: ParagraphSurroundings) {
     this.#surroundings = surroundings;
@@ -139,16 +176,20 @@ class ParagraphReader {
     const flush = () => {
       const url = this.#fields.findLast((field) => field.url)?.url ?? scope.url;
       const formatting = extractRunFormatting(run, url);
-      this.#addText(text, isDeleted ? { ...formatting, strikethrough: true } : formatting, scope);
+      const words = withSymbols(text, formatting.fontFamily);
+      this.#addText(words, isDeleted ? { ...formatting, strikethrough: true } : formatting, scope);
       text = "";
       return formatting;
     };
     const drawings: XmlElement[] = [];
-    for (const element of elementsOf(run)) {
+    for (const element of unwrappedElements(run)) {
       const { name, attributes } = element;
       if (name === "fldChar") {
         flush();
-        this.#followField(attributes.fldCharType);
+        text = this.#followField(element);
+      } else if (endsPage(element)) {
+        flush();
+        this.#isBehindPage = this.runs.some((before) => before.text !== "");
       } else if (name === "instrText" && this.#fields.length > 0) {
         this.#fields.at(-1)!.instruction += textOf(element);
       } else if (name in NOTE_KINDS) {
@@ -176,20 +217,29 @@ class ParagraphReader {
   #addText(text: string, formatting: WordTextRun["formatting"], { trackedChange }: Scope): void {
     if (!text) return;
     const { url } = formatting;
+    const lineEnd = this.#isBehindPage ? "\n" : "";
+    this.#isBehindPage = false;
     this.runs.push({
       type: "text",
-      text,
+      text: lineEnd + text,
       formatting,
       ...(url && { url }),
       ...(trackedChange && { trackedChange }),
     });
   }
 
-  #followField(type: string | undefined): void {
+  /** Gives the answer of a form that ends here. */
+  #followField(element: XmlElement): string {
     const field = this.#fields.at(-1);
-    if (type === "begin") this.#fields.push({ instruction: "", url: "", hasResult: false });
-    else if (type === "end") this.#fields.pop();
-    else if (field) Object.assign(field, { hasResult: true, url: addressIn(field.instruction) });
+    const type = element.attributes.fldCharType;
+    if (type === "begin") {
+      const begun = { instruction: "", url: "", hasResult: false, firstRun: this.runs.length };
+      this.#fields.push({ ...begun, answer: answerIn(element) });
+    } else if (type === "end") {
+      this.#fields.pop();
+      return field?.firstRun === this.runs.length ? field.answer : "";
+    } else if (field) Object.assign(field, { hasResult: true, url: addressIn(field.instruction) });
+    return "";
   }
 
   #readDrawing(element: XmlElement, outer: WordTextRun["formatting"]): void {

@@ -2,7 +2,7 @@ import { contentOfWrapper, unwrappedElements } from "../xml/unwrap.ts";
 import { childOf, elementsOf, settingOf, type XmlElement } from "../xml/xml-element.ts";
 import { isDropCap, joinDropCap, withDropCaps } from "./drop-cap.ts";
 import { wholeNumber } from "./numbering.ts";
-import { BOOKMARK, type ParagraphSurroundings, parseParagraph } from "./paragraph-reader.ts";
+import { BOOKMARK, type ParagraphSurroundings, parseParagraph, readPiece } from "./paragraph-reader.ts";
 import type {
   WordBodyNode,
   WordParagraphNode,
@@ -40,7 +40,7 @@ export class BodyReader {
     if (content) this.#readAll(content, path);
     else if (element.name === "p") this.#readParagraph(this.#withBookmarks(element), path);
     else if (element.name === "tbl") this.#readTable(element, path);
-    else if (!PROPERTIES.includes(element.name)) this.#noteUnsupported(element, path);
+    else if (!PROPERTIES.includes(element.name)) this.#readOther(element, path);
     if (element.name === BOOKMARK) this.#bookmarks.push(element);
   }
 
@@ -95,7 +95,15 @@ export class BodyReader {
     this.#tables += 1;
   }
 
-  #noteUnsupported({ name }: XmlElement, path: string): void {
+  #readOther(element: XmlElement, path: string): void {
+    const { name } = element;
+    const paragraphs = readPiece(element, path, this.#paragraphs, this.#surroundings);
+    if (paragraphs.length > 0) {
+      this.end();
+      this.nodes.push(...paragraphs);
+      this.#paragraphs += paragraphs.length;
+      return;
+    }
     const message = `Unsupported Word body child inventoried but not blockified: ${name}`;
     const diagnostics = [{ severity: "info", code: "unsupported_body_child", message } as const];
     this.nodes.push({ type: "wordUnsupported", id: path, path, name, diagnostics });
@@ -147,6 +155,9 @@ export function readParagraphs(
   const readAll = (container: XmlElement): void => {
     for (const element of withDropCaps(unwrappedElements(container))) {
       if (["tbl", "tr", "tc"].includes(element.name)) readAll(element);
+      paragraphs.push(
+        ...readPiece(element, `${path}.p${paragraphs.length}`, paragraphs.length, surroundings),
+      );
       if (element.name !== "p") continue;
       const index = paragraphs.length;
       const { node, textBoxes } = parseParagraph(element, `${path}.p${index}`, index, surroundings);

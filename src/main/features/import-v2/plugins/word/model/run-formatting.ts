@@ -2,7 +2,7 @@ import { childOf, settingOf, type XmlElement } from "../xml/xml-element.ts";
 import { wholeNumber } from "./numbering.ts";
 import type { WordRun, WordRunFormatting } from "./word-document-ast.ts";
 
-const PLAIN: WordRunFormatting = Object.freeze({
+export const PLAIN: WordRunFormatting = Object.freeze({
   bold: false,
   italic: false,
   underline: false,
@@ -39,7 +39,7 @@ export function extractRunFormatting(run: XmlElement, url: string): WordRunForma
 }
 
 /** Such an element alone switches something on; its value may switch it off. */
-function isOnOff(element: XmlElement | undefined): boolean {
+export function isOnOff(element: XmlElement | undefined): boolean {
   return element !== undefined && !OFF_VALUES.includes(element.attributes.val ?? "");
 }
 

@@ -1,24 +1,7 @@
 import { childOf, elementsOf, settingOf, textOf, type XmlElement } from "../xml/xml-element.ts";
+import { symbolOf } from "./symbol-of.ts";
 
 const NON_BREAKING_HYPHEN = "\u2011";
-
-/** Symbols that old fonts draw in place of letters, where documents use them: boxes to tick, arrows and bullets. */
-const FONT_SYMBOLS: Readonly<Record<string, string>> = {
-  "6C": "●",
-  "6E": "■",
-  "6F": "□",
-  "71": "❑",
-  A7: "▪",
-  A8: "☐",
-  B7: "•",
-  D8: "➢",
-  E0: "→",
-  E8: "➔",
-  FB: "✗",
-  FC: "✓",
-  FD: "☒",
-  FE: "☑",
-};
 
 /** What one element of a run says. */
 export function extractTextFromElement(element: XmlElement, isDeleted: boolean): string {
@@ -31,13 +14,13 @@ export function extractTextFromElement(element: XmlElement, isDeleted: boolean):
     case "ptab":
       return "\t";
     case "cr":
-      return "\n";
     case "br":
-      return ["page", "column"].includes(element.attributes.type ?? "") ? "" : "\n";
+      return "\n";
     case "noBreakHyphen":
       return NON_BREAKING_HYPHEN;
     case "sym":
-      return symbolOf(element.attributes.char);
+    case "symEx":
+      return symbolOf(element.attributes.char, element.attributes.font);
     case "ruby":
       return rubyText(element);
     default:
@@ -45,12 +28,9 @@ export function extractTextFromElement(element: XmlElement, isDeleted: boolean):
   }
 }
 
-function symbolOf(code = ""): string {
-  const value = Number.parseInt(code, 16);
-  if (!Number.isInteger(value) || value <= 0 || value > 0xffff) return "";
-  const isOfFont = value >= 0xf000 && value <= 0xf0ff;
-  return isOfFont ? (FONT_SYMBOLS[code.slice(-2).toUpperCase()] ?? "") : String.fromCharCode(value);
-}
+/** Whether the next words stand on another page, or in another column. */
+export const endsPage = ({ name, attributes }: XmlElement): boolean =>
+  name === "br" && ["page", "column"].includes(attributes.type ?? "");
 
 /** How a word is read aloud stands behind it, as in a browser that can't put it above. */
 function rubyText(ruby: XmlElement): string {

@@ -75,6 +75,8 @@ export interface WordParagraphNode {
   readonly alignment?: string;
   /** The names by which links in the document lead to it. */
   readonly bookmarks?: readonly string[];
+  /** It comes from a web page in the document, and its text says how it looks. */
+  readonly isMarkdown?: boolean;
   readonly isEmpty: boolean;
   readonly diagnostics: readonly WordDiagnostic[];
 }
@@ -174,6 +176,8 @@ export interface WordDocumentAst {
   readonly body: readonly WordBodyNode[];
   /** In the order in which the text refers to them. */
   readonly notes: readonly WordNoteNode[];
+  /** A piece of the text has another format. */
+  readonly hasUnknownPart: boolean;
   readonly diagnostics: readonly WordDiagnostic[];
   readonly packageSummary: WordPackageSummary;
 }

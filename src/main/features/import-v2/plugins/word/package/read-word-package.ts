@@ -20,6 +20,7 @@ import type {
   WordMediaPart,
   WordPackage,
   WordPackagePart,
+  WordRelationship,
 } from "./word-package.ts";
 
 /** A small file can unpack to more than the disk holds. */
@@ -112,6 +113,7 @@ async function readParts(archive: ZipArchive, filePath: string, layout: PackageL
     const xml = path && textOf(relationshipsPathOf(path));
     return xml ? parseRelationshipsXml(xml, path, contentTypes) : [];
   };
+  const ofDocument = relationshipsOf("document");
   const wordPackage: WordPackage = {
     filePath,
     entries: archive.entries.map(({ path }) => path).sort(),
@@ -119,7 +121,7 @@ async function readParts(archive: ZipArchive, filePath: string, layout: PackageL
     contentTypes,
     relationships: {
       root: parseRelationshipsXml(textOf(ROOT_RELATIONSHIPS) ?? "", ROOT_RELATIONSHIPS, contentTypes),
-      document: relationshipsOf("document"),
+      document: ofDocument,
       footnotes: relationshipsOf("footnotes"),
       endnotes: relationshipsOf("endnotes"),
       comments: relationshipsOf("comments"),
@@ -132,6 +134,7 @@ async function readParts(archive: ZipArchive, filePath: string, layout: PackageL
     headers: textsOfKind(texts, "header", layout),
     footers: textsOfKind(texts, "footer", layout),
     media,
+    pieces: await readPieces(archive, ofDocument),
     diagnostics,
   };
   addRelationshipDiagnostics(wordPackage);
@@ -162,10 +165,33 @@ async function readTexts(archive: ZipArchive, layout: PackageLayout): Promise<Ma
   return texts;
 }
 
-async function readText(archive: ZipArchive, entry: ZipEntry): Promise<string> {
+/** Some programs put all of a document into it as it was before, and leave it to Word to read that. */
+async function readPieces(
+  archive: ZipArchive,
+  relationships: readonly WordRelationship[],
+): Promise<WordPackage["pieces"]> {
+  const pieces = new Map<string, readonly string[] | undefined>();
+  let size = 0;
+  for (const { type, isExternal, normalizedTarget: path, contentType } of relationships) {
+    if (!type.endsWith("/aFChunk") || isExternal || pieces.has(path)) continue;
+    const entry = findEntry(archive, path);
+    size += entry?.sizeBytes ?? 0;
+    refuseLongText(size);
+    // Reading pages takes much that other documents don't need.
+    const { readPage } = await import("./read-page.ts");
+    pieces.set(path, entry && (await readPage(await readBytes(archive, entry), contentType)));
+  }
+  return pieces;
+}
+
+async function readBytes(archive: ZipArchive, entry: ZipEntry): Promise<Buffer> {
   const chunks: Buffer[] = [];
   for await (const chunk of archive.read(entry)) chunks.push(chunk);
-  const bytes = Buffer.concat(chunks);
+  return Buffer.concat(chunks);
+}
+
+async function readText(archive: ZipArchive, entry: ZipEntry): Promise<string> {
+  const bytes = await readBytes(archive, entry);
   const isUtf16 = (bytes[0] === 0xff && bytes[1] === 0xfe) || (bytes[0] === 0xfe && bytes[1] === 0xff);
   const encoding = isUtf16 ? (bytes[0] === 0xff ? "utf-16le" : "utf-16be") : "utf-8";
   return new TextDecoder(encoding).decode(bytes);

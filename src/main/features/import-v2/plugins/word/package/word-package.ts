@@ -68,5 +68,7 @@ export interface WordPackage {
   readonly headers: ReadonlyMap<string, string>;
   readonly footers: ReadonlyMap<string, string>;
   readonly media: readonly WordMediaPart[];
+  /** Parts that stand for a piece of the text, with its paragraphs as Markdown if they can be read. */
+  readonly pieces: ReadonlyMap<string, readonly string[] | undefined>;
   readonly diagnostics: WordDiagnostic[];
 }

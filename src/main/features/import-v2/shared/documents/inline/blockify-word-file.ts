@@ -26,5 +26,6 @@ export async function blockifyWordFile(input: BlockifierInput): Promise<Blockifi
     });
   const { resources, paragraphCount, tableCount } = document;
   const documentStats = { hasExtractedText: blocks.length > 0 };
-  return { blocks, resources, documentStats, stats: { paragraphCount, tableCount } };
+  const unreadParts = root?.metadata?.unreadParts;
+  return { blocks, resources, documentStats, stats: { paragraphCount, tableCount }, unreadParts };
 }

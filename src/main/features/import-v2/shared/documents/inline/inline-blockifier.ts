@@ -40,11 +40,11 @@ export interface BlockifierResult {
 
 export type InlineBlockifier = (input: BlockifierInput) => Promise<BlockifierResult>;
 
-/** Says by which format the text of a block is read, in an import that has all of them. */
+/** Says by which format the text of a block is read, in an import that has all of them, unless the block says so itself. */
 export function withParser(block: PluginBlockOutput, parserDatasource: string): PluginBlockOutput {
   const { metadata } = block;
   return {
     ...block,
-    metadata: { ...metadata, processed_data: { ...metadata?.processed_data, parserDatasource } },
+    metadata: { ...metadata, processed_data: { parserDatasource, ...metadata?.processed_data } },
   };
 }

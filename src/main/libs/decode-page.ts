@@ -1,5 +1,5 @@
 import sniffHtmlEncoding from "html-encoding-sniffer";
-import { encodingOf } from "../../../../../shared/decode-text.ts";
+import { encodingOf } from "../../../shared/decode-text.ts";
 
 /** Reads the page as browsers do. */
 export function decodePage(bytes: Uint8Array, declaredCharset: string | undefined): string {
