@@ -7,6 +7,7 @@ import {
   importInThread,
 } from "../../../../features/import-v2/pipeline/testing/import-worker-run.ts";
 import {
+  documentXml,
   paragraph,
   run,
   table,
@@ -89,6 +90,8 @@ it.each([
 it("says why there is nothing to read", async () => {
   const empty = await zipOf({ "other.xml": "<t>no</t>" });
   expect(await read("A.docx", empty)).toBe("[No document.xml found in A.docx]");
+  const blank = await zipOf({ "word/document.xml": documentXml(paragraph(" ")) });
+  expect(await read("A.docx", blank)).toBe("[No text extracted from A.docx]");
   const workbook = await zipOf({
     "_rels/.rels": '<a><Relationship Id="r1" Type="x/officeDocument" Target="xl/workbook.xml"/></a>',
     "xl/workbook.xml": "<workbook/>",

@@ -21,5 +21,7 @@ export async function readWord(bytes: Buffer, fileName: string): Promise<string>
     modifiedAt: NO_TIME,
     media: NO_MEDIA,
   });
-  return joinTexts(Array.from(blocks, ({ block }) => readBlock(block, "word")));
+  const text = joinTexts(Array.from(blocks, ({ block }) => readBlock(block, "word")));
+  if (!text) throw new NoTextError(`No text extracted from ${fileName}`);
+  return text;
 }
