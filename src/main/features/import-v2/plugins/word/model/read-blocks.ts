@@ -97,9 +97,9 @@ export class BodyReader {
 
   #readOther(element: XmlElement, path: string): void {
     const { name } = element;
+    if (name === "altChunk") this.end();
     const paragraphs = readPiece(element, path, this.#paragraphs, this.#surroundings);
     if (paragraphs.length > 0) {
-      this.end();
       this.nodes.push(...paragraphs);
       this.#paragraphs += paragraphs.length;
       return;

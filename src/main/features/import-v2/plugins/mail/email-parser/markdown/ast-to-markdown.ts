@@ -44,6 +44,8 @@ export interface RenderState {
   /** How many quotes the text stands in. */
   readonly quoteDepth: number;
   readonly addresses: { room: number };
+  /** A picture in it is what one clicks on. */
+  readonly isInLink: boolean;
   /** Of the open table. */
   readonly rows?: TableCell[][];
   readonly row?: TableCell[];
@@ -86,7 +88,13 @@ const RENDERERS: ReadonlyMap<string, Renderer> = new Map<string, Renderer>([
 export function astToMarkdown(tree: Root, options: MarkdownOptions): string {
   const output = new MarkdownOutput();
   const place = { openLists: [], marks: [], isPreformatted: false, keepsLines: false, quoteDepth: 0 };
-  const state: RenderState = { options, output, ...place, addresses: { room: ROOM_OF_ADDRESSES } };
+  const state: RenderState = {
+    options,
+    output,
+    ...place,
+    addresses: { room: ROOM_OF_ADDRESSES },
+    isInLink: false,
+  };
   for (const child of tree.children) processNode(child, state);
   return tidyLines(output.toString());
 }
@@ -186,8 +194,9 @@ function renderMarked(element: Element, state: RenderState, mark: string): void 
   renderEnclosed(element, { ...state, marks: [...state.marks, mark] }, mark, mark);
 }
 
-function renderLink(element: Element, state: RenderState): void {
+function renderLink(element: Element, outer: RenderState): void {
   const { href } = element.properties;
+  const state = { ...outer, isInLink: Boolean(href) };
   const { includeLinks, notesFormats } = state.options;
   const link = notesFormats && canNote(state) ? noteLink(href, state) : [];
   if (includeLinks && href && !state.isPreformatted) {
@@ -246,8 +255,11 @@ function renderEnclosed(
   }
 }
 
-function renderImage({ properties }: Element, { options, output }: RenderState): void {
+function renderImage({ properties }: Element, { options, output, isInLink }: RenderState): void {
   const { src, alt } = properties;
+  const name = String(alt ?? "").trim();
+  // Words may stand right beside it.
+  if (!options.includeImages && isInLink && name) output.addText(escapeText(` ${name} `));
   if (!options.includeImages || !src) return;
   if (options.includeTrackingPixels || !looksLikeTrackingPixel(properties)) {
     output.add(`![${alt ?? ""}](${toTarget(String(src))})`);

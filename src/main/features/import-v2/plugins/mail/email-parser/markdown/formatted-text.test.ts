@@ -49,6 +49,11 @@ it.each([
   ],
   ["an address that stands there", `${link(U, U)} ${link("a@x.org", "mailto:a@x.org")}`, [undefined]],
   [
+    "pictures that are links",
+    `<img src=a alt=no>${link("<img src=b alt='Your ticket'>for you")}<p>${link("<img src=b alt=' '>")}</p>`,
+    [`[Your ticket for you](${U})`],
+  ],
+  [
     "signs in an address",
     link("a", "https://x.org/(b)|c]\n&amp;copy;"),
     ["[a](https://x.org/%28b%29%7Cc%5D&amp;copy;)"],
