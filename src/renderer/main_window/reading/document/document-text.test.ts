@@ -55,6 +55,17 @@ it("names the files that were sent with a message, or instead of one", () => {
   );
 });
 
+it("tells below a text which part of it could not be read", () => {
+  const unreadParts = { pages: { withoutText: 4, all: 6 } };
+  const rows = storedRows([
+    [0, "lease.pdf", { unreadParts }],
+    [1, "Between Ann and Bob", { blockType: "paragraph" }],
+  ]);
+  expect(writeRows(rows, "text")).toBe(
+    "lease.pdf\n[4 of 6 pages have no text that can be read.]\n\nBetween Ann and Bob",
+  );
+});
+
 it("tells all that stands on the cards of appointments and contacts", () => {
   const detail = (kind: string, normalized: object) => ({
     shape: ["list", "item", "contact-detail", kind],
