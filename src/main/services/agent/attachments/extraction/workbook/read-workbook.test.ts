@@ -4,8 +4,8 @@ import { extractFileText } from "../extract-file-text.ts";
 
 const SHEET = "application/vnd.openxmlformats-officedocument.spreadsheetml.sheet";
 const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/relationships";
-/** The formats of cells: none, a day, a time, a duration, and per cent. */
-const FORMATS = ["0", "14", "20", "46", "9"].map((id) => `<xf numFmtId="${id}"/>`).join("");
+/** The formats of cells: none, a day, a time, a duration, per cent, and a postal code. */
+const FORMATS = ["0", "14", "20", "46", "9", "164"].map((id) => `<xf numFmtId="${id}"/>`).join("");
 
 /** A workbook with sheets of these rows, and a chart. */
 async function read(sheets: Readonly<Record<string, readonly string[]>>): Promise<string> {
@@ -22,7 +22,8 @@ async function read(sheets: Readonly<Record<string, readonly string[]>>): Promis
           `<Relationship Id="r${i}" Type="${RELATIONSHIPS}/${place(i)}" Target="${place(i)}s/${i}.xml"/>`,
       )
       .join("")}</Relationships>`,
-    "xl/styles.xml": `<styleSheet><cellXfs>${FORMATS}</cellXfs></styleSheet>`,
+    "xl/styles.xml": `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="00000"/></numFmts>
+      <cellXfs>${FORMATS}</cellXfs></styleSheet>`,
     "xl/sharedStrings.xml": "<sst><si><r><t>Re</t></r><r><t>nt</t></r></si><si><t>Two\nlines</t></si></sst>",
     ...Object.fromEntries(
       all.map(([, rows], index) => [
@@ -57,6 +58,7 @@ it.each([
   ["an error", '<c t="e"><f>1/0</f><v>#DIV/0!</v></c>', "#DIV/0!"],
   ["a yes", '<c t="b"><v>1</v></c>', "true"],
   ["per cent", '<c s="4"><v>0.19</v></c>', "0.19"],
+  ["a postal code", '<c s="5"><v>1067</v></c>', "01067"],
   ["a day in words", '<c t="d" s="1"><v>2024-01-01T00:00:00</v></c>', "2024-01-01"],
   ["a time", '<c s="2"><v>0.4166666666666667</v></c>', "10:00"],
   ["a duration", '<c s="3"><v>2.5</v></c>', "60:00"],

@@ -4,6 +4,7 @@ import readSheets from "read-excel-file/node";
 import { NoTextError } from "../no-text-error.ts";
 import { readPackageParts } from "../read-package-parts.ts";
 import { completeCells } from "./complete-cells.ts";
+import { showLeadingZeros } from "./show-leading-zeros.ts";
 import { writeCell, writeNumber } from "./write-cell.ts";
 
 const PARTS = /^xl\/(?:_rels\/|worksheets\/)?[^/]+\.(?:xml|rels)$/;
@@ -13,7 +14,10 @@ export async function readWorkbook(bytes: Buffer, fileName: string): Promise<str
   const parts = await readPackageParts(bytes, PARTS);
   // The library would believe whatever an archive says of its sizes, so it gets one of our own.
   const archive = new ZipArchive({ store: true });
-  for (const { name, xml } of parts) archive.append(completeCells(xml), { name });
+  const styles = parts.find(({ name }) => name === "xl/styles.xml")?.xml ?? "";
+  for (const { name, xml } of parts) {
+    archive.append(showLeadingZeros(completeCells(xml), styles), { name });
+  }
   const [packed] = await Promise.all([buffer(archive), archive.finalize()]);
   const sheets = parts.length > 0 ? await readSheets(packed, { parseNumber: writeNumber }) : [];
   // A sheet can be a mere chart.
