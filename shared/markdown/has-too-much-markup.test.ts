@@ -22,6 +22,10 @@ it.each([
   ["a book", `${"a ".repeat(50)}\n\n`.repeat(19_000), false],
   ["a quote of a quote, behind lines of an old Mac", `a\r${">".repeat(300)}`, true],
   ["a paragraph behind code that shows code", `\`\`\`\n\`\`\`js\n\`\`\`\n\n${"*a ".repeat(11_000)}`, true],
+  ["a paragraph of comments without an end", "a<!--".repeat(10_000), true],
+  ["lines of instructions without an end", "a <?b\n".repeat(10_000), true],
+  ["a paragraph of declarations without an end", "a<!A".repeat(10_000), true],
+  ["a paragraph of many comments", "a <!-- b -->\n".repeat(10_000), false],
   ["code", `\`\`\`\n${"*a* [b]\n".repeat(3000)}\`\`\``, false],
 ])("%s has too much markup or not", (_, text, expected) => {
   expect(hasTooMuchMarkup(text)).toBe(expected);

@@ -4,6 +4,14 @@ const MAX_MARKS_PER_PARAGRAPH = 10_000;
 export const MAX_NESTING = 256;
 /** And with that of the headings that are made by a line below them. */
 const MAX_UNDERLINES = 3_000;
+/** Behind each of these without an end, it reads the rest of the paragraph in vain. */
+const OPEN_ENDS = [
+  [/<!--/g, "-->"],
+  [/<\?/g, "?>"],
+  [/<!\[CDATA\[/g, "]]>"],
+  [/<![a-z]/gi, ">"],
+] as const;
+const MAX_CHARACTERS_IN_VAIN = 100_000_000;
 /** What the thread of an import has to spare. */
 const MAX_KILOBYTES = 1_500_000;
 /** What the parser takes. Quotes and items count anew for each line in them. */
@@ -36,6 +44,9 @@ class Markup {
   /** Where the texts of the list items begin that are open. */
   readonly #itemColumns: number[] = [];
   #marksOfParagraph = 0;
+  /** How many of each kind have begun in the paragraph, and not ended. */
+  #openEnds = OPEN_ENDS.map(() => 0);
+  #charactersInVain = 0;
   #underlines = 0;
   #kilobytes = 0;
   /** The marks by which the code has begun that is open. */
@@ -52,6 +63,7 @@ class Markup {
     this.#kilobytes += KILOBYTES.line;
     if (!isText || isUnderline || OWN_TEXT.test(line)) {
       this.#marksOfParagraph = 0;
+      this.#openEnds.fill(0);
       this.#isInText = false;
     }
     if (isText && this.#isTooMuchWithText(line)) return true;
@@ -68,7 +80,21 @@ class Markup {
       marks * KILOBYTES.mark +
       countOf(TAGS_AND_CELLS, line) * KILOBYTES.tagOrCell;
     this.#isInText = true;
-    return this.#marksOfParagraph > MAX_MARKS_PER_PARAGRAPH || nesting > MAX_NESTING;
+    this.#countInVain(line);
+    return (
+      this.#marksOfParagraph > MAX_MARKS_PER_PARAGRAPH ||
+      nesting > MAX_NESTING ||
+      this.#charactersInVain > MAX_CHARACTERS_IN_VAIN
+    );
+  }
+
+  #countInVain(line: string): void {
+    for (const [kind, [beginning, end]] of OPEN_ENDS.entries()) {
+      const ended = line.lastIndexOf(end);
+      if (ended >= 0) this.#openEnds[kind] = 0;
+      this.#openEnds[kind]! += countOf(beginning, line.slice(ended + 1));
+      this.#charactersInVain += this.#openEnds[kind]! * line.length;
+    }
   }
 
   /** In how many quotes and items the text of a line lies, if it begins with a sign of one. */

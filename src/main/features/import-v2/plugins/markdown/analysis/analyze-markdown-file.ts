@@ -1,6 +1,7 @@
 import { protectFormulas } from "../../../../../../../shared/markdown/formulas.ts";
 import { countWords } from "../../../../../libs/count-words.ts";
 import { computeDistributionStats } from "../../../shared/distribution-stats.ts";
+import { normalizeLineEndings } from "../../../shared/normalize-line-endings.ts";
 import { extractExtension } from "../../../shared/vocabulary/extract-extension.ts";
 import { parseNoteDate } from "../source/parse-note-date.ts";
 import { scanLinks } from "../source/scan-links.ts";
@@ -59,7 +60,9 @@ const SIZE_BUCKETS = [
   [1e6, "100 KB-1 MB"],
 ] as const;
 
-export function analyzeMarkdownFile(text: string, info: MarkdownFileInfo) {
+export function analyzeMarkdownFile(source: string, info: MarkdownFileInfo) {
+  // In these patterns, each of these ends a line, but only a line feed is no blank: endless ones would be read again and again.
+  const text = normalizeLineEndings(source).replace(/[\u2028\u2029]/g, "\n");
   const read = withoutCode(text);
   return {
     version: 1,

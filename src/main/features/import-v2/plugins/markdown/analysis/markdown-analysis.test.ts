@@ -81,3 +81,10 @@ it("sums up files as if they were one source", () => {
   expect(mergeMarkdownAnalyses([one])).toBe(one);
   expect(() => mergeMarkdownAnalyses([])).toThrow("mergeMarkdownAnalyses: at least one analysis is required");
 });
+
+it("reads a text with endless line ends of an old Mac once", () => {
+  expect(analyze(`${"\r".repeat(300_000)}# A`)).toMatchObject({
+    totalWords: 2,
+    dataQuality: { filesWithoutHeading: 0 },
+  });
+});

@@ -28,3 +28,7 @@ it.each([
 ])("leaves %j alone", (text) => {
   expect(normalizeMarkdown(text)).toMatchObject({ content: text, sanitization: { removedLines: [] } });
 });
+
+it("reads a paragraph with endless marks of blocks once", () => {
+  expect(normalizeMarkdown(`${"\uFFFC".repeat(1_000_000)}a\uFFFC`).content).toBe("a\uFFFC");
+});

@@ -2,7 +2,7 @@
 const BOUNDARY_LINE =
   /^(?=.{3,80}$)--(?:-*=?_[\w.=-]*\d|[\w.=-]*(?:nextpart|boundary|apple-mail)[\w.=-]*\d|b\d_[0-9a-f]{8}|={4,}\d|0{10}[0-9a-f]{12})[\w.=-]*[ \t]*$/i;
 /** Parsing marks blocks within a text by this character. */
-const PLACEHOLDERS_ALONE = /^[\s\uFFFC]*\uFFFC[\s\uFFFC]*$/;
+const PLACEHOLDER = "\uFFFC";
 const LEADING_PLACEHOLDERS = /^\uFFFC+/;
 const TOLD_LENGTH = 80;
 
@@ -28,14 +28,14 @@ export function sanitizeContent(text: string): { content: string; removed: strin
   const content = text.replaceAll("\r\n", "\n");
   if (!content.trim()) return { content: text, removed: [] };
   const stripped = stripBoundaryLines(content);
-  if (!stripped.content.includes("\uFFFC")) return stripped;
+  if (!stripped.content.includes(PLACEHOLDER)) return stripped;
   const { kept, removed } = filterParagraphs(stripped.content.split("\n\n"));
   return { content: kept.join("\n\n"), removed: [...stripped.removed, ...removed] };
 }
 
 export function filterParagraphs(paragraphs: readonly string[]): { kept: string[]; removed: string[] } {
   const isArtifact = (paragraph: string) =>
-    BOUNDARY_LINE.test(paragraph) || PLACEHOLDERS_ALONE.test(paragraph);
+    BOUNDARY_LINE.test(paragraph) || (paragraph.includes(PLACEHOLDER) && !/[^\s\uFFFC]/.test(paragraph));
   return {
     kept: paragraphs
       .filter((paragraph) => !isArtifact(paragraph))
