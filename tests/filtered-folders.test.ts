@@ -4,6 +4,7 @@ import { expect, it } from "vitest";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginImport } from "./support/begin-import.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -74,34 +75,31 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
   await ada.read("Add 2 entries to a collection");
   await ada.press("Escape");
 
-  // A table lists the folder itself, since its name was found, beside what was found in it.
-  await ada.page.evaluate(() => {
-    window.location.hash = "#/browse?view=table&filter=letter";
-  });
-  await ada.read("Letters");
-  await (await ada.find("grid", "Entries")).focus();
-  await ada.press("Control+A");
-  await ada.read("3 selected");
+  // In a table, what was found in a folder stands by itself.
+  const openTable = async (params: string) => {
+    await ada.page.evaluate((hash) => {
+      window.location.hash = hash;
+    }, `#/browse?view=table&${params}`);
+    await ada.find("gridcell", params.startsWith("filter") ? /^The harbour office/ : /^Papers/);
+    await (await ada.find("grid", "Entries")).focus();
+    await ada.press("Control+A");
+  };
+  await openTable("filter=letter");
+  await ada.read("2 selected");
   await ada.press("Shift+F10");
   await ada.click("menuitem", "Pack for an AI program");
   await pack();
   await ada.read("The harbour office wants its rent by letter.");
   expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|Dear aunt/);
 
-  // What is taken out by hand doesn't come back with its folder.
-  await ada.page.evaluate(() => {
-    window.location.hash = "#/browse?view=table&filter=letter";
-  });
-  await ada.find("gridcell", /^The harbour office/);
-  await (await ada.find("grid", "Entries")).focus();
-  await ada.press("Control+A");
-  await ada.page.keyboard.down("Control");
-  await ada.click("gridcell", /^The harbour office/);
-  await ada.page.keyboard.up("Control");
-  await ada.read("2 selected");
-  await ada.click("gridcell", /^Jam is ready/, "right");
-  await ada.click("menuitem", "Pack for an AI program");
-  await pack();
-  await ada.read("Jam is ready");
-  expect(await ada.page.evaluate(() => document.body.textContent)).not.toMatch(/4711|harbour office/);
+  // A closed group stands for its rows.
+  await importNotes(ada, "Garden", { "Roses.md": "Cut them in March" });
+  await openTable("group=datastoreId");
+  await ada.read("6 selected");
+  await ada.press("Shift+F10");
+  await ada.click("menuitem", "Export");
+  await ada.click("button", "Choose folder");
+  await ada.read(output);
+  await ada.click("button", "Export");
+  await ada.read("6 documents");
 });

@@ -100,12 +100,13 @@ describe("where folders stand for what is in them", () => {
   const ABOVE: Readonly<Record<string, string>> = { b: "F", G: "F", c: "FG", d: "F" };
   const SHOWN = "aFbGcdHe";
   const COUNTS: Readonly<Record<string, number>> = { F: 3, G: 1, H: 2 };
+  const around = (index: number) => [...(ABOVE[SHOWN[index]!] ?? "")];
   const rows = rowsOf(SHOWN, {
     readAll: async () => [],
+    around,
     below: {
       count: 7,
       countOf: ({ _id }) => COUNTS[_id],
-      above: (index) => [...(ABOVE[SHOWN[index]!] ?? "")],
       async *read(row) {
         for (const _id of HOLDS[row?._id ?? ""]!) yield { _id };
       },
@@ -135,6 +136,28 @@ describe("where folders stand for what is in them", () => {
     expect([...SHOWN].filter((id) => id === id.toLowerCase() && selection.has(id)).join("")).toBe(
       [...expected].filter((id) => SHOWN.includes(id)).join(""),
     );
+  });
+
+  it("means such a row where only that is selected, whose menu is opened", async () => {
+    const { selection, read } = selectIn(rows);
+    selection.aim(place("G"));
+    expect([await read(), selection.covers("G")]).toEqual(["c", true]);
+    selection.aim(place("a"));
+    expect([selection.count, selection.covers("a")]).toEqual([0, false]);
+  });
+
+  it("lets nothing come back with a folder that stands for itself", async () => {
+    const readAll = async (first: number, last: number) =>
+      [...SHOWN.slice(first, last + 1)].map((_id) => ({ _id }));
+    const { selection, read } = selectIn(rowsOf(SHOWN, { around, readAll }));
+    selection.selectAll();
+    selection.click(place("c"), CTRL);
+    expect([await read(), selection.count]).toEqual(["abdHe", 5]);
+    selection.click(place("a"), PLAIN);
+    selection.click(place("d"), SHIFT);
+    expect(await read()).toBe("abGcd");
+    selection.click(place("c"), CTRL);
+    expect(await read()).toBe("abd");
   });
 
   it("selects no more of a folder than the range reaches", async () => {

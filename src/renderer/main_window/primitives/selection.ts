@@ -19,17 +19,17 @@ export interface SelectableRows<Row extends Identified> {
   readAll?(first: number, last: number): Promise<readonly Row[]>;
   /** What is open beside the list is selected with the first that is added to it. */
   readonly openId?: RowId | undefined;
+  /** The rows in which the one at this place lies, from the top down. */
+  around?(index: number): readonly RowId[];
   readonly below?: RowsBelow<Row> | undefined;
 }
 
-/** Where some rows, such as folders, stand for those below them, open or closed: whoever selects one selects these. */
+/** Where some rows, such as groups, stand for those below them, open or closed: whoever selects one selects these. */
 export interface RowsBelow<Row> {
   /** For how many rows all of the list stand. */
   readonly count: number;
   /** For how many it stands. Undefined for a row that stands for itself. */
   countOf(row: Row): number | undefined;
-  /** The rows in which the one at this place lies, from the top down. */
-  above(index: number): readonly RowId[];
   /** What lies directly in a row, or in none, in the order of the list. */
   read(row?: Row): AsyncIterable<Row>;
 }
@@ -40,7 +40,7 @@ export interface Picked<Row> {
   readonly row: Row;
   /** Where it stood when it was selected. */
   readonly index: number;
-  /** What lay around it. */
+  /** The rows around it that stand for it. */
   readonly above: readonly RowId[];
   /** Otherwise it was taken out of what is selected around it. */
   readonly isSelected: boolean;
@@ -95,7 +95,13 @@ export class Selection<Row extends Identified> {
 
   /** Whether what is done with this row is meant for all that is selected. */
   covers(id: RowId | undefined): boolean {
-    return this.count > 1 && this.has(id);
+    return this.has(id) && (this.count > 1 || this.#standsForOthers(this.#indexOf(id)));
+  }
+
+  /** For a menu on this row. Nothing is done with a row itself that stands for others. */
+  aim(index: number): void {
+    if (!this.has(this.#rows.at(index)?._id, index)) this.clear();
+    if (this.count === 0 && this.#standsForOthers(index)) this.#selectTo(index, index, false);
   }
 
   /** Answers whether the click selects. Any other one is for the row alone, and ends the selection. */
@@ -131,23 +137,23 @@ export class Selection<Row extends Identified> {
     return true;
   }
 
-  selectOnly(index: number): void {
-    this.#selectTo(index, index, false);
-  }
-
   toggle(index: number): void {
     const row = this.#rows.at(index);
     if (!row) return;
     const isNothing = this.count === 0;
     const isAll = this.#isAll && !isNothing;
     const before = isNothing ? this.#pickOpen() : this.#picked;
-    const above = this.#above(index);
-    const isSelected = !this.#isSelected([...above, row._id], before, isAll);
+    const isSelected = !this.#isSelected([...this.#above(index), row._id], before, isAll);
     const picked = new Map(before);
-    for (const [id, other] of before) if (other.above.includes(row._id)) picked.delete(id);
-    picked.delete(row._id);
-    if (isSelected !== this.#isSelected(above, picked, isAll)) {
-      picked.set(row._id, { row, index, above, isSelected });
+    const pick = { ...this.#pick(row, index), isSelected };
+    const isWithin = ({ above }: Picked<Row>) => above.includes(row._id);
+    for (const [id, other] of before) if (id === row._id || isWithin(other)) picked.delete(id);
+    if (isSelected !== this.#isSelected(pick.above, picked, isAll)) picked.set(row._id, pick);
+    // What was taken out would come back with a folder around it that doesn't merely stand for what is listed in it.
+    const folders = isSelected || this.#rows.below ? [] : this.#around(index);
+    for (const id of folders) {
+      picked.delete(id);
+      if (isAll) picked.set(id, pick);
     }
     this.#anchor = row._id;
     this.#change(picked, isAll);
@@ -190,8 +196,18 @@ export class Selection<Row extends Identified> {
     return id === undefined ? undefined : this.#rows.indexOf(id);
   }
 
+  #around(index: number | undefined): readonly RowId[] {
+    return (index !== undefined && this.#rows.around?.(index)) || [];
+  }
+
+  /** Those of them that stand for it. */
   #above(index: number | undefined): readonly RowId[] {
-    return (index !== undefined && this.#rows.below?.above(index)) || [];
+    return this.#rows.below ? this.#around(index) : [];
+  }
+
+  #standsForOthers(index: number | undefined): boolean {
+    const row = index === undefined ? undefined : this.#rows.at(index);
+    return row !== undefined && this.#rows.below?.countOf(row) !== undefined;
   }
 
   /** By the nearest row that was picked, from the last of these upwards. */
@@ -209,7 +225,7 @@ export class Selection<Row extends Identified> {
     const others = isAdding ? this.#picked : [];
     const isAll = isAdding && this.#isAll;
     // Of a row that holds the last one, not all is meant.
-    const around = this.#above(last);
+    const around = this.#around(last);
     const take = (range: AllPicked<Row>) =>
       this.#change(new Map([...others, ...[...range].filter(([id]) => !around.includes(id))]), isAll);
     const loaded = this.#pickLoaded(first, last);

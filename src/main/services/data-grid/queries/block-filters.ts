@@ -16,6 +16,8 @@ import { buildWordsCondition, WORDS_FIELD } from "./found-entries.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
+import { readSummary } from "./read-summary.ts";
+import { SELECT_FOLDERS, WITHOUT_FOLDERS_FIELD } from "./select-folders.ts";
 import { isWithinTopmost, selectTree, WITHIN_FIELD } from "./select-tree.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { buildTimeCondition } from "./time-condition.ts";
@@ -55,8 +57,12 @@ const LISTING_FIELDS = [
   "beginningOf",
   FOLDER_FIELD,
   WITHIN_FIELD,
+  WITHOUT_FOLDERS_FIELD,
   WORDS_FIELD,
 ];
+
+/** An index of times of creation tells these without a look at the block. */
+const BY_CREATION = ["ctime", "datastore", "is_entry", WITHOUT_FOLDERS_FIELD];
 
 interface FilterParts {
   readonly filter: UiFilter;
@@ -140,6 +146,7 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
   if (field === "beginningOf") return buildListParts(filter, listBeginnings(db, filter.value));
   if (field === WITHIN_FIELD) return buildTreeParts(db, filter);
+  if (field === WITHOUT_FOLDERS_FIELD) return buildFolderlessParts(db, filter);
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
@@ -184,6 +191,11 @@ function buildTreeParts(db: QueryConnection, filter: UiFilter): FilterParts {
   };
 }
 
+function buildFolderlessParts(db: QueryConnection, filter: UiFilter): FilterParts {
+  const ids = readSummary(db, SELECT_FOLDERS.compile(db.compose)).map(({ _id }) => _id);
+  return { filter, condition: isNotAmong("block._id", ids), search: { lookup: { misreadIds: ids } } };
+}
+
 /** Of a list of sources, what stands elsewhere doesn't matter: not even how it spells the words. */
 function buildWordsParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
   const datastores = others
@@ -202,8 +214,8 @@ function buildSearch({ condition, search }: FilterParts): MaybeCondition {
 }
 
 function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition {
-  if (lookups.length === 0) return undefined;
-  const expression = lookups.map((lookup) => `(${lookup.expression})`).join(" AND ");
+  const expression = lookups.flatMap((lookup) => lookup.expression ?? []).join(" AND ");
+  if (expression === "") return undefined;
   const misreadIds = lookups.flatMap((lookup) => lookup.misreadIds);
   return allOf([sql`fts_block MATCH ${expression}`, isNotAmong("rowid", misreadIds)]);
 }
@@ -218,13 +230,14 @@ function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {
   }
   if (filters.some(passesOnlyBookmarks)) return "idx_block_bookmark";
   if (has("container", "isNull") && filters.some(isAboutDatastore)) return "idx_block_top_level";
-  const isByCreation = filters.every(({ field }) => ["ctime", "datastore", "is_entry"].includes(field));
+  const isByCreation = filters.every(({ field }) => BY_CREATION.includes(field));
   if (!isByCreation || !has("ctime", "gt", "gte", "lt", "lte", "between")) return undefined;
   return filters.some(isAboutDatastore) ? "idx_block_datastore_ctime" : "idx_block_ctime";
 }
 
 function findOrders(parts: readonly FilterParts[]): readonly string[] {
-  const filters = parts.map(({ filter }) => filter);
+  // To leave out some blocks by their ids disturbs no order.
+  const filters = parts.map(({ filter }) => filter).filter(({ field }) => field !== WITHOUT_FOLDERS_FIELD);
   if (filters.every(isAboutDatastore)) return ["mtime", "ctime"];
   const isOrdered = [isAboutDatastore, isAboutEntries, isAboutNavigation];
   return filters.every((filter) => isOrdered.some((isAbout) => isAbout(filter))) ? ["mtime"] : [];

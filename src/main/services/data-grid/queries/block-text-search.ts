@@ -17,7 +17,8 @@ export interface TextSearch {
 }
 
 export interface TextLookup {
-  readonly expression: string;
+  /** None where the filter only leaves out blocks. */
+  readonly expression?: string;
   /** Blocks that don't pass although the index finds them. */
   readonly misreadIds: readonly number[];
 }
@@ -37,7 +38,7 @@ export function buildTextSearch(
   if (!INDEXED_COLUMNS.includes(field) || !isTextOperator(operator) || typeof value !== "string") return;
   // A zero character would end the expression.
   if ([...value].length < SHORTEST_TEXT || value.includes("\0") || !hasTextIndex(db)) return;
-  const expression = `${field} : ${quoteFtsText(value)}`;
+  const expression = `(${field} : ${quoteFtsText(value)})`;
   const found = sql<{ _id: number }>`SELECT rowid AS _id FROM fts_block WHERE fts_block MATCH ${expression}`;
   const few = listFewBlocks(db, found);
   const isFound = few ? isAmong("block._id", few) : sql<never>`block._id IN (${found})`;

@@ -4,10 +4,11 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { buildBlockCondition } from "./block-filters.ts";
 import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
+import { WORDS_FIELD } from "./found-entries.ts";
 import { classifyTreeFilters, type TreeFilters } from "./tree-filters.ts";
 import type { TreeParents } from "./tree-parents.ts";
 import { type FoundBlocks, findWithAncestors } from "./tree-search.ts";
-import { allOf, isAmong, type MaybeCondition, where } from "./ui-filters.ts";
+import { allOf, anyOf, isAmong, type MaybeCondition, where } from "./ui-filters.ts";
 
 /** How to read blocks in the order of the tree. */
 interface TreeAccess {
@@ -50,9 +51,14 @@ export class SiblingFinder {
     this.#db = db;
     this.#filters = classifyTreeFilters(filters);
     const { scope, visibility, search } = this.#filters;
+    const isListed = buildBlockCondition(db, visibility);
     const isShown = isOutside(findDatastoresInDeletion(db, scope));
-    this.#visibility = allOf([buildBlockCondition(db, visibility), isShown]);
-    this.#found = search.length > 0 ? findWithAncestors(db, this.#filters, this.#visibility) : undefined;
+    this.#visibility = allOf([isListed, isShown]);
+    // Words lead to an event, not to all of its calendar.
+    const isByWords = search.some(({ field }) => field === WORDS_FIELD);
+    const isInSight = isByWords && isListed ? anyOf([isListed, sql`block.is_entry = 1`]) : isListed;
+    this.#found =
+      search.length > 0 ? findWithAncestors(db, this.#filters, allOf([isInSight, isShown])) : undefined;
   }
 
   /** In the order of the parents, the top level first. */

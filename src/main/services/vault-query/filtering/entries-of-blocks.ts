@@ -1,17 +1,12 @@
 import { type RawBuilder, sql } from "kysely";
-import { CALENDARS } from "../../../../../shared/datasources/entries-apart.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { BlockScope } from "../../data-grid/queries/block-filters.ts";
 import { blocksBy } from "../../data-grid/queries/blocks-by.ts";
 import { readSummary } from "../../data-grid/queries/read-summary.ts";
+import { SELECT_CALENDARS } from "../../data-grid/queries/select-folders.ts";
 import { allOf, type SqlCondition, where } from "../../data-grid/queries/ui-filters.ts";
 
 /** People count a calendar's events, but not the calendar. */
-const SELECT_CALENDARS = sql`
-  SELECT calendar._id FROM datasource CROSS JOIN datastore ON datastore.datasource = datasource._id
-    CROSS JOIN block AS calendar ON calendar.datastore = datastore._id
-  WHERE datasource.name IN (${sql.join(CALENDARS.kinds)}) AND ${sql.raw(CALENDARS.condition)}`;
-
 const IS_COUNTED: SqlCondition = sql`held.entry NOT IN (${SELECT_CALENDARS})`;
 
 /** For a FROM clause with `block`: `held` names the entry of each row, where that belongs to one. */

@@ -25,6 +25,12 @@ export interface BlockList {
 export type Entry = UiBlock &
   Partial<Pick<UiTreeBlock, "treeHasChildren" | "treeFoundCount" | "bookmarkFolderCoverImages">>;
 
+/**
+ * Leaves out what only holds entries. What lies in it has rows of its own, and whoever takes one of these out of a selection
+ * doesn't want it back with its folder.
+ */
+export const WITHOUT_FOLDERS: UiFilter = { field: "withoutFolders", operator: "eq", value: true };
+
 /** Blocks that hold others can be opened. */
 export function treeRows(list: BlockList, parentId: RowId | null = null): RowSource<Entry> {
   const scopeKind = parentId === null ? "top-level" : "children";
@@ -107,7 +113,8 @@ export function groupedRows(list: BlockList, groupField: string): RowSource<Tabl
   return {
     async read(offset, limit) {
       const groups = await readGroups();
-      return { rows: groups.slice(offset, offset + limit), total: groups.length };
+      const chosenCount = groups.reduce((sum, { count }) => sum + count, 0);
+      return { rows: groups.slice(offset, offset + limit), total: groups.length, chosenCount };
     },
     async find(id) {
       const place = (await readGroups()).findIndex(({ _id }) => _id === id);
@@ -122,5 +129,6 @@ export function groupedRows(list: BlockList, groupField: string): RowSource<Tabl
           : { field: groupField, operator: "eq", value };
       return flatRows({ ...list, filters: [...list.filters, filter] }, `browse-table ${_id}`);
     },
+    countChosen: (row) => (isGroup(row) ? row.count : undefined),
   };
 }

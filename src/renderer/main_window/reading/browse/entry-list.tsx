@@ -25,7 +25,7 @@ import { hasFindableWord } from "../../search/search-text.ts";
 import { chooseSelected } from "../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../entry-menu.ts";
 import { writtenTime } from "../written-time.ts";
-import { type Entry, flatRows, treeRows } from "./block-rows.ts";
+import { type Entry, flatRows, treeRows, WITHOUT_FOLDERS } from "./block-rows.ts";
 import { type BrowseRoute, changeView, openEntry, toTimeFilters } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
 import { ENTRY_ORDERS, type EntryOrder } from "./entry-order.ts";
@@ -81,9 +81,8 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
     : [];
   const times = toTimeFilters(route, ownTime);
   const conditions = [...words, ...times];
-  // The time of a folder says nothing about what lies in it.
   const isFlat = times.length > 0 && words.length === 0;
-  const filters = [NAVIGATION, ...(isFlat ? [ENTRIES] : []), ...scope, ...conditions];
+  const filters = [...(isFlat ? [ENTRIES, WITHOUT_FOLDERS] : [NAVIGATION]), ...scope, ...conditions];
   const list = useRowTree<Entry>(`entries ${JSON.stringify([filters, sorts])}`, () => {
     const blocks = { database, filters, sorts };
     return new RowTree<Entry>(isFlat ? flatRows(blocks, "browse-entries") : treeRows(blocks));
@@ -140,14 +139,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   const openId = openPath?.at(-1);
   useShowOpen(list, openPath, window, setActive);
   const keepKeys = useHandedOnFocus("tree", isStale);
-  const selection = useSelection<Entry>({
-    count: tree.count,
-    openId,
-    at: (index) => tree.at(index)?.row,
-    indexOf: (rowId) => tree.indexOf(rowId),
-    readAll: (first, last) => tree.readAll(first, last),
-    below: tree.below,
-  });
+  const selection = useSelection<Entry>({ ...tree.selectable, openId });
 
   const close = (folderId: RowId) => {
     // Nobody should do anything with rows that are out of sight because of it.
@@ -224,9 +216,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
     const row = tree.at(index)?.row;
     if (row) {
       setClicked(row);
-      if (!selection.has(row._id, index)) selection.clear();
-      // Nothing is done with such a folder itself.
-      if (row.treeFoundCount && selection.count === 0) selection.selectOnly(index);
+      selection.aim(index);
     } else {
       event.preventDefault();
       event.stopPropagation();
@@ -240,11 +230,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   ];
   return (
     <div className={cx("relative h-full", isStale && STALE)} aria-busy={isStale} onKeyDownCapture={keepKeys}>
-      <RightClickMenu
-        groups={
-          clicked?.treeFoundCount || selection.covers(clicked?._id) ? menuOfSelected() : entryMenu(clicked)
-        }
-      >
+      <RightClickMenu groups={selection.covers(clicked?._id) ? menuOfSelected() : entryMenu(clicked)}>
         <div
           ref={window.attach}
           role="tree"

@@ -28,7 +28,7 @@ export function OpenedFolders({ tree, window, isFiltered }: OpenedFoldersProps) 
     if (isOpening) return;
     for (let index = first; index <= last; index += 1) {
       const row = tree.at(index)?.row;
-      if (!row?.treeHasChildren || row.isEntry || opened.has(row._id)) continue;
+      if (!row?.treeHasChildren || opened.has(row._id)) continue;
       opened.add(row._id);
       setOpening(true);
       void tree.open(row._id).finally(() => setOpening(false));

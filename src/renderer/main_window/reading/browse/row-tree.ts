@@ -1,4 +1,4 @@
-import type { RowsBelow } from "../../primitives/selection.ts";
+import type { RowsBelow, SelectableRows } from "../../primitives/selection.ts";
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
 const MOST_AT_ONCE = 500;
@@ -56,17 +56,28 @@ export class RowTree<Row extends { readonly _id: RowId }> {
     return this.#root.rows.total;
   }
 
+  /** For selecting rows. */
+  get selectable(): SelectableRows<Row> {
+    return {
+      count: this.count,
+      at: (index) => this.at(index)?.row,
+      indexOf: (id) => this.indexOf(id),
+      readAll: (first, last) => this.readAll(first, last),
+      around: (index) => {
+        const run = this.#runAt(index);
+        return run ? pathOf(run.branch) : [];
+      },
+      below: this.#below,
+    };
+  }
+
   /** For lists in which some rows stand for those below them. */
-  get below(): RowsBelow<Row> | undefined {
+  get #below(): RowsBelow<Row> | undefined {
     const { source, chosenCount } = this.#root.rows;
     if (chosenCount === undefined) return undefined;
     return {
       count: chosenCount,
       countOf: (row) => source.countChosen?.(row),
-      above: (index) => {
-        const run = this.#runAt(index);
-        return run ? pathOf(run.branch) : [];
-      },
       read: (row) => readInPieces(row ? source.below?.(row) : source),
     };
   }

@@ -41,7 +41,6 @@ import { blockColumn, type ColumnTable } from "./table-columns.ts";
 import { TableHead } from "./table-head.tsx";
 import { setSorts, type TableRoute } from "./table-route.ts";
 import { BlockTableRow } from "./table-row.tsx";
-import { withoutFoldersAround } from "./without-folders-around.ts";
 
 const ROW_HEIGHT = scaled(32);
 const HEAD_HEIGHT = scaled(34);
@@ -113,13 +112,8 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   );
   const [active, setActive] = useActiveRow(tree, list.active);
   const activeRow = tree.at(active)?.row;
-  const selection = useSelection<TableRow>({
-    count: tree.count,
-    openId: activeRow?._id,
-    at: (index) => tree.at(index)?.row,
-    indexOf: (rowId) => tree.indexOf(rowId),
-    readAll: (first, last) => tree.readAll(first, last),
-  });
+  const entry = activeRow && !isGroup(activeRow) ? activeRow : undefined;
+  const selection = useSelection<TableRow>({ ...tree.selectable, openId: entry?._id });
   const activeColumn = Math.min(list.column.current, columns.length - 1);
   const nameOfGroup = useGroupNames(view.groupField);
 
@@ -147,9 +141,9 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   const copy = async () => {
     try {
       if (selection.count === 0) {
-        if (!activeRow || isGroup(activeRow)) return;
+        if (!entry) return;
         const column = columns[activeColumn]!;
-        await navigator.clipboard.writeText((column.fullTextOf ?? column.textOf)(activeRow));
+        await navigator.clipboard.writeText((column.fullTextOf ?? column.textOf)(entry));
         notify("success", `Copied “${column.label}”`);
         return;
       }
@@ -199,7 +193,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
     event.preventDefault();
     grid.current?.focus({ preventScroll: true });
     if (event.button !== 2) selection.click(place.index, event);
-    else if (!selection.has(tree.at(place.index)?.row?._id)) selection.clear();
+    else selection.aim(place.index);
     moveTo(place.index, place.column);
   };
 
@@ -237,22 +231,13 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
   );
 
   const copyLabel = selection.count > 0 ? `Copy ${countOf(selection.count, "row")}` : "Copy the cell";
-  const entry = activeRow && !isGroup(activeRow) ? activeRow : undefined;
+  const opening = { id: "browse-open", label: "Open in its document", icon: CornerDownRight };
   const actions = [
-    { id: "browse-open", label: "Open in its document", icon: CornerDownRight, run: () => open(active) },
+    ...(entry ? [{ ...opening, run: () => open(active) }] : []),
     { id: "browse-copy", label: copyLabel, icon: Copy, run: () => void copy() },
   ];
   const names = useSelectedNames(selection, route, () => [...tree.loadedRoots()].map(([, row]) => row));
-  const isFiltered = view.filters.some(({ field }) => field !== "datastoreId" && field !== "isEntry");
-  const isCutFromAll = !selection.picked && selection.count < tree.count;
-  const readMeant = async () => {
-    const rows = await readSelected();
-    if (!isFiltered) return rows;
-    const listed = isCutFromAll ? await tree.readAll(0, tree.count - 1) : rows;
-    const found = listed.flatMap((row) => (isGroup(row) ? [] : row));
-    return withoutFoldersAround(rows, view.filters, found);
-  };
-  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readMeant))];
+  const menuOfSelected = [gatheringMenu(chooseSelected(selection.count, names, readSelected))];
   const menu = selection.covers(activeRow?._id) ? menuOfSelected : entryMenu(entry);
   const deeds = menu.flat().map(({ onSelect, ...item }) => ({ ...item, id: item.label, run: onSelect }));
   useCommands(
@@ -318,7 +303,7 @@ function Grid({ list, route, view, table, onFilter }: BlockTableProps & { list: 
                   depth={depth}
                   isOpen={isOpen}
                   height={ROW_HEIGHT}
-                  isSelected={selection.has(row?._id)}
+                  isSelected={selection.has(row?._id, index)}
                   activeColumn={index === active ? activeColumn : undefined}
                   groupName={row && isGroup(row) ? nameOfGroup(row) : undefined}
                 />

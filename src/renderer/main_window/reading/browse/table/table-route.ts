@@ -1,4 +1,5 @@
 import type { UiFilter, UiSort } from "../../../../../../shared/data-grid/ui-records.ts";
+import { WITHOUT_FOLDERS } from "../block-rows.ts";
 import { type BrowseRoute, changeView, toTimeFilters } from "../browse-route.ts";
 import { BLOCK_COLUMNS, GROUP_FIELDS } from "./block-columns.ts";
 import { type Condition, parseConditions, toFilters } from "./conditions.ts";
@@ -27,6 +28,7 @@ export function readTableRoute(route: BrowseRoute): TableRoute {
     groupField:
       params.group !== undefined && Object.hasOwn(GROUP_FIELDS, params.group) ? params.group : undefined,
     filters: [
+      WITHOUT_FOLDERS,
       ...(isAll ? [] : [{ field: "datastoreId", operator: "eq", value: datastoreId }]),
       ...(isEntriesOnly ? [{ field: "isEntry", operator: "eq", value: true }] : []),
       ...(route.filter.trim()
