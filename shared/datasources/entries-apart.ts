@@ -1,9 +1,11 @@
 import type { UiBlock } from "../data-grid/ui-block.ts";
 import type { DatasourceDescriptor } from "./datasource-descriptor.ts";
+import { CLAUDE } from "./sources/claude.ts";
 import { CLAUDE_CODE_LOCAL } from "./sources/claude-code-local.ts";
 import { CODEX_LOCAL } from "./sources/codex-local.ts";
 import { ICS_CALENDAR } from "./sources/ics-calendar.ts";
 import { OUTLOOK_PST } from "./sources/outlook-pst.ts";
+import { TELEGRAM } from "./sources/telegram.ts";
 
 /** How many entries a source holds, or came to it. */
 export interface EntryCount {
@@ -46,4 +48,13 @@ export const OTHERS: readonly EntriesApart[] = [
     condition: "source_uid BETWEEN 'pst:calendar:' AND 'pst:contact;'",
     has: ({ sourceUid }) => /^pst:(?:calendar|contact):/.test(sourceUid),
   },
+  // Contacts, and who the account belongs to.
+  {
+    kinds: namesOf(TELEGRAM),
+    condition:
+      "source_uid BETWEEN 'telegram_account_' AND 'telegram_accounu' OR source_uid BETWEEN 'telegram_contact_' AND 'telegram_contacu'",
+    has: ({ sourceUid }) => /^telegram_(?:contact|account)_/.test(sourceUid),
+  },
+  // The documents of projects.
+  { kinds: namesOf(CLAUDE), condition: "container IS NOT NULL", has: ({ container }) => container !== null },
 ];
