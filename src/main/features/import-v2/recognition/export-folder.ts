@@ -4,6 +4,7 @@ import { CLAUDE } from "../../../../../shared/datasources/sources/claude.ts";
 import { IMESSAGE } from "../../../../../shared/datasources/sources/imessage.ts";
 import { TELEGRAM } from "../../../../../shared/datasources/sources/telegram.ts";
 import { X_TWITTER } from "../../../../../shared/datasources/sources/x-twitter.ts";
+import { isInside } from "../../../filesystem/guards/is-inside.ts";
 import { type ExportNode, isUnseen, listBelow, listFiles } from "./export-node.ts";
 import { type Findings, isProvenFor, isProvenForOther, isRenamed, type Wanted } from "./own-files.ts";
 
@@ -47,6 +48,8 @@ export interface ExportFolder {
   /** What of the folder belongs to the export. */
   readonly nodes: readonly ExportNode[];
   readonly files: readonly ExportNode[];
+  /** The folders deep in it in which other exports of the same kind lie. */
+  readonly innerFolders: readonly ExportNode[];
 }
 
 /** Tells an export that is a folder from other things that lie in it. */
@@ -60,10 +63,9 @@ export function takeExportFolder(folder: ExportNode, importer: Wanted, findings:
     );
   const isOfOther = (file: ExportNode) =>
     isProvenForOther(importer, file, findings) || isRenamed(file, importer, findings);
-  const holdsAnother = (node: ExportNode) => {
-    const { folders, files } = listBelow(node);
-    return node.isDirectory && [...folders, ...files].some((each) => isMainOf(each, importer, findings));
-  };
+  const holdsAnother = ({ children: inside = [] }: ExportNode) =>
+    inside.some((node) => isMainOf(node, importer, findings));
+  const listInner = (node: ExportNode) => (isNamed(node) ? [] : listBelow(node).folders.filter(holdsAnother));
   const isForeign = (node: ExportNode) =>
     !isNamed(node) &&
     (holdsAnother(node) || listFiles(node).some((file) => OF_PEOPLE.test(file.name) || isOfOther(file)));
@@ -72,5 +74,9 @@ export function takeExportFolder(folder: ExportNode, importer: Wanted, findings:
   const isOfProgram = isInUse && !mainFile.folderOf;
   const isMixed = isOfProgram ? !children.every(isNamed) : !isInUse && children.some(isForeign);
   const nodes = isMixed ? children.filter(isNamed) : children;
-  return { isMixed, isUnmistakable, isOfProgram, nodes, files: nodes.flatMap(listFiles) };
+  const innerFolders = isMixed || isInUse ? [] : nodes.flatMap((node) => listInner(node));
+  const files = nodes
+    .flatMap(listFiles)
+    .filter(({ path }) => !innerFolders.some((inner) => isInside(inner.path, path)));
+  return { isMixed, isUnmistakable, isOfProgram, nodes, files, innerFolders };
 }

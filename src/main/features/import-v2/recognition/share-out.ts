@@ -75,6 +75,7 @@ interface Claim {
   readonly files: readonly ExportNode[];
   readonly isMixed: boolean;
   readonly isOfProgram: boolean;
+  readonly innerFolders: readonly ExportNode[];
 }
 
 class Sharing implements SharedFiles {
@@ -137,7 +138,10 @@ class Sharing implements SharedFiles {
         const nodes = group.flatMap((claim) => claim.nodes);
         this.#takenPlaces.push(...(isMixed && !isOfProgram ? nodes.map((node) => node.path) : [path]));
       }
-      if (claims.length > 0 && !isMixed) continue;
+      if (claims.length > 0 && !isMixed) {
+        folders.push(...claims.flatMap(({ innerFolders }) => innerFolders));
+        continue;
+      }
       const { children = [] } = folder;
       folders.push(...children.filter((each) => each.isDirectory && !each.isClosed && !isUnseen(each.name)));
     }
