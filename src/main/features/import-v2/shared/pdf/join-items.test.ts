@@ -69,6 +69,16 @@ it.each<[string, readonly Piece[], string]>([
     "12^99 today",
   ],
   [
+    "a raised sign of its own",
+    [
+      ["10", 0],
+      ["−", 10, 4, 7],
+      ["3", 15, 4, 7],
+      ["g", 20],
+    ],
+    "10^−3g",
+  ],
+  [
     "the sign of a footnote before a number",
     [
       ["1", 0, 4, 7],

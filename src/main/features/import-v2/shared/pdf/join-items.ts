@@ -5,7 +5,8 @@ import { type PdfTextItem, shouldInsertSyntheticSpace } from "./pdf-text-item.ts
 const MOST_HEIGHT_OF_RAISED = 0.95;
 const LEAST_RISE = 0.1;
 const MOST_OFFSET = 0.1;
-const RAISED = /^[-−+]?\d[\d.,–-]*$/;
+const DIGITS = /^[-−+]?\d[\d.,–-]* ?$/;
+const SIGN = /^[-−+]$/;
 // Fonts have several forms of a letter, by where in its word it stands. As a letter of its own, each of them is the same.
 const PRINTED_FORMS = /[\uFB1D-\uFDFF\uFE70-\uFEFC]/g;
 
@@ -17,18 +18,27 @@ export function joinItems(items: readonly PdfTextItem[], isPageFromRight = false
     items.filter(({ text }) => text !== ""),
     isFromRight,
   );
-  const pieces = ordered.filter((item, index) => !liesOn(item, ordered[index - 1]));
-  const texts = pieces.map((item, index) => {
-    const previous = pieces[index - 1];
-    const next = pieces[index + 1];
-    if (previous && isApart(previous, item)) return ` ${item.text}`;
-    if (isRaised(item, previous ?? next)) return `^${item.text}`;
-    // The sign of a footnote is no part of the number behind it.
-    const isBehindRaised = previous !== undefined && isRaised(previous, pieces[index - 2] ?? item);
-    return isBehindRaised && /^\d/.test(item.text) ? ` ${item.text}` : item.text;
-  });
-  const text = texts.join("");
+  const text = joinPieces(ordered.filter((item, index) => !liesOn(item, ordered[index - 1])));
   return isFromRight ? toLetters(text) : text;
+}
+
+function joinPieces(pieces: readonly PdfTextItem[]): string {
+  let text = "";
+  /** Beside which digits may be raised. */
+  let base = pieces[1];
+  let wasRaised = false;
+  for (const [index, item] of pieces.entries()) {
+    const previous = pieces[index - 1];
+    const hasGap = previous !== undefined && isApart(previous, item);
+    const isAttached = !hasGap && !previous?.isWhitespace;
+    if (previous && !wasRaised) base = previous;
+    const isRaised = isAttached && hasDigits(item, pieces[index + 1]) && standsHigher(item, base);
+    // The sign of a footnote is no part of the number behind it.
+    const isNextNumber = wasRaised && !isRaised && isAttached && /^\d/.test(item.text);
+    text += (hasGap || isNextNumber ? " " : "") + (isRaised && !wasRaised ? "^" : "") + item.text;
+    wasRaised = isRaised;
+  }
+  return text;
 }
 
 /** Some programs print a text twice to make it bold. */
@@ -48,10 +58,12 @@ function isApart(previous: PdfTextItem, item: PdfTextItem): boolean {
 
 const endOf = ({ x = Number.NaN, width = Number.NaN }: PdfTextItem): number => x + width;
 
-/** Only digits would be taken for a part of the text beside them. */
-function isRaised(item: PdfTextItem, beside: PdfTextItem | undefined): boolean {
-  if (!beside || beside.isWhitespace || !RAISED.test(item.text)) return false;
-  const { height = 0, y = 0 } = beside;
+/** They alone would be taken for a part of the number before them. Their sign can be a piece of its own. */
+const hasDigits = ({ text }: PdfTextItem, next: PdfTextItem | undefined): boolean =>
+  DIGITS.test(text) || (SIGN.test(text) && DIGITS.test(next?.text ?? ""));
+
+function standsHigher(item: PdfTextItem, base: PdfTextItem | undefined): boolean {
+  const { height = 0, y = 0 } = base ?? {};
   return (item.height ?? height) < MOST_HEIGHT_OF_RAISED * height && (item.y ?? y) > y + LEAST_RISE * height;
 }
 
