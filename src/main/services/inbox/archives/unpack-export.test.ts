@@ -4,7 +4,9 @@ import { expect, it } from "vitest";
 import { sniffZip } from "../../../features/import-v2/archives/sniff-zip.ts";
 import { type PackedFile, pack } from "../../../features/import-v2/archives/testing/pack.ts";
 import type { Unpacked } from "../../../features/import-v2/archives/unpack-archive.ts";
+import { findImporterOf } from "../../../features/import-v2/recognition/find-importer-of.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { detectInboxArtifact } from "../pipeline/detect-inbox-artifact.ts";
 import { unpackExport } from "./unpack-export.ts";
 
 const CONTENT = "a".repeat(64);
@@ -96,6 +98,21 @@ it("recognises an export whose file is too large to be read whole", async () => 
   expect(await sniffZip(zipPath)).toMatchObject({ pluginId: "chatgpt" });
   writeFileSync(zipPath, pack({ name: "empty/" }));
   expect(await sniffZip(zipPath)).toBe("empty");
+});
+
+it.each([
+  ["INBOX", "From ann@example.org Mon Jan  1 10:00:00 2024\nSubject: Tea\n\nGreen\n"],
+  ["chats.json", JSON.stringify([{ title: "Tea", create_time: 1, mapping: {} }])],
+  ["bookmarks.csv", "id,title,note,excerpt,url\n"],
+])("unpacks “%s”, whose name alone doesn’t tell what it is", async (name, content) => {
+  const folder = tempFolder();
+  const path = join(folder, "download.zip");
+  writeFileSync(path, pack({ name, content }, { name: "money.csv", content: "Date,Amount\n1,2\n" }));
+  const detection = await detectInboxArtifact(path, { sniffZip, findImporterOf });
+  if (detection.kind !== "archive") throw new Error(JSON.stringify(detection));
+  const task = { ...detection, contentSha256: CONTENT, stagingRoot: join(folder, "staging") };
+  const source = { type: "file", path: expect.stringMatching(new RegExp(`/${name}$`)) };
+  expect(await unpackExport(task)).toEqual({ source });
 });
 
 it("leaves it to people to import a download with records of several kinds", async () => {
