@@ -65,7 +65,7 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
     "DTSTART;TZID=Asia/Tokyo:20240301T100000",
     "DTEND;TZID=Asia/Tokyo:20240301T113000",
     "RRULE:FREQ=WEEKLY;BYDAY=FR",
-    "DESCRIPTION:Please<br>bring <b>the</b> scores.",
+    'DESCRIPTION:Please<br>bring <b>the</b> <a href="https://example.org/scores">scores</a>.',
     "ATTACH;FILENAME=Agenda:https://example.org/agenda",
     `ATTACH;VALUE=BINARY;ENCODING=BASE64;X-FILENAME=map.gif:${PIXEL.toString("base64")}`,
     "END:VEVENT",
@@ -84,6 +84,7 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.see("Every week on Friday");
   await ada.see("in Asia/Tokyo");
   await ada.see("bring the scores.");
+  await ada.find("link", "scores");
   await ada.find("link", "Agenda");
   await ada.click("button", "Always show");
   await ada.page.waitForSelector("section[aria-label=Text] img");

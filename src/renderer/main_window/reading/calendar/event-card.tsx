@@ -1,12 +1,14 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useMemo } from "react";
 import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { readDescription } from "../../../../../shared/calendar/read-description.ts";
+import { BlockContent } from "../../content/block-content.tsx";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { AddressLink } from "../../content/links/address-link.tsx";
 import { formatMonth } from "../../formats/times.ts";
 import { cx } from "../../primitives/cx.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { writeEventTime, writeTimeInZone } from "./event-time.ts";
-import { writeDescription } from "./write-description.ts";
+import { parsePage } from "./parse-page.ts";
 
 interface EventCardProps {
   readonly row: DocumentRow;
@@ -79,13 +81,18 @@ export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
           </Fact>
         </dl>
         {description && (
-          <p dir="auto" className="mt-3 whitespace-pre-line wrap-anywhere">
-            {withoutOverrides(writeDescription(description))}
-          </p>
+          <div className="mt-3">
+            <Description>{description}</Description>
+          </div>
         )}
       </article>
     </>
   );
+}
+
+function Description({ children }: { readonly children: string }) {
+  const content = useMemo(() => readDescription(children, parsePage), [children]);
+  return <BlockContent content={content} />;
 }
 
 function Fact({ name, children }: { readonly name: string; readonly children: ReactNode }) {

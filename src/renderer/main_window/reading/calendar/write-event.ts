@@ -1,6 +1,8 @@
 import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { readDescription } from "../../../../../shared/calendar/read-description.ts";
+import { writeText } from "../../../../../shared/reading/write-text.ts";
 import { writeEventTime, writeTimeInZone } from "./event-time.ts";
-import { writeDescription } from "./write-description.ts";
+import { parsePage } from "./parse-page.ts";
 
 /** What the card of an event shows below its title, line by line. */
 export function writeEvent(event: CalendarEvent): string[] {
@@ -19,7 +21,7 @@ export function writeEvent(event: CalendarEvent): string[] {
     ["Folder", folder],
     ...attachedPages.map(({ name, address }) => ["Attached", joinPresent([name, address], " ")] as const),
   ];
-  const description = writeDescription(event.description).trim();
+  const description = writeText(readDescription(event.description, parsePage)).trim();
   return [
     ...facts.flatMap(([name, value]) => (value ? `${name}: ${value}` : [])),
     ...(description ? ["", description] : []),

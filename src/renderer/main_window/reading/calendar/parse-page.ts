@@ -1,0 +1,15 @@
+import type { ElementContent, Root } from "hast";
+
+/** What stands in a page. Nothing in it runs or is loaded. */
+export const parsePage = (html: string): Root => ({
+  type: "root",
+  children: contentOf(new DOMParser().parseFromString(html, "text/html").body),
+});
+
+const contentOf = (parent: Node): ElementContent[] =>
+  [...parent.childNodes].flatMap((node): ElementContent | [] => {
+    if (node instanceof Text) return { type: "text", value: node.data };
+    if (!(node instanceof Element)) return [];
+    const properties = { href: node.getAttribute("href") ?? undefined };
+    return { type: "element", tagName: node.localName, properties, children: contentOf(node) };
+  });
