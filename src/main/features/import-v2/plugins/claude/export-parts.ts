@@ -15,7 +15,7 @@ export const nameOfPart = (name: string): string | undefined => PART.exec(name)?
  */
 export async function listPartFolders(
   folder: string,
-  context: Pick<PluginContext, "fsApi">,
+  context: { readonly fsApi: Pick<PluginContext["fsApi"], "readdir" | "stat" | "join"> },
 ): Promise<readonly string[]> {
   const { fsApi } = context;
   const parts: string[] = [];

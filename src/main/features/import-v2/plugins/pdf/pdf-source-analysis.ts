@@ -33,6 +33,8 @@ export function createPdfSourceAnalysisAccumulator(selectedPdfCount: number, tot
     totalPages: 0,
     textBearingPages: 0,
     emptyPages: 0,
+    /** In which a font doesn't say which letters it shows. */
+    partlyUnreadableCount: 0,
     wordCount: 0,
     characterCount: 0,
     logicalBlockCount: 0,
@@ -56,6 +58,7 @@ export function recordPdfSuccess(
   analysis.totalPages += extraction.pageCount;
   analysis.textBearingPages += extraction.textBearingPageCount;
   analysis.emptyPages += extraction.emptyPageCount;
+  analysis.partlyUnreadableCount += Number(extraction.hasUnreadableText);
   analysis.wordCount += extraction.wordCount;
   analysis.characterCount += extraction.characterCount;
   for (const { kind, content } of logicalBlocks) {

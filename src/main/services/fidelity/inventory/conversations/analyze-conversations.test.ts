@@ -90,6 +90,18 @@ it("tells the pictures of a Claude conversation from its other files", async () 
   expect(versionStamp.version).toBe("2.0.0");
 });
 
+it("reads all parts of a Claude export", async () => {
+  const part = (text: string) => [{ chat_messages: [{ text }] }];
+  const folder = writeExport({
+    "conversations-000/conversations.json": part("ab"),
+    "conversations-001/conversations.json": part("cde"),
+    "users-000/users.json": [],
+  });
+  const { records, versionStamp } = await analyzeClaudeSource(folder, "");
+  expect(records.map(({ contentChars }) => contentChars)).toEqual([2, 3]);
+  expect(versionStamp.version).toBe("2.0.0");
+});
+
 it.each([
   ["No conversations-*.json files found in: ", analyzeChatGptSource, {}],
   ["Failed to parse conversations.json: ", analyzeChatGptSource, { "conversations.json": "[" }],

@@ -125,6 +125,12 @@ it.each<[string, PlainRecord, string, Record<string, number | null> | undefined]
     { selectedPdfCount: null, skippedPdfCount: 1, failedPdfCount: 0 },
   ],
   [
+    "pdf",
+    { importedPdfCount: 1, emptyPages: 4 },
+    "PDF_TEXT_MISSING",
+    { emptyPages: 4, partlyUnreadablePdfs: 0 },
+  ],
+  [
     "x-twitter",
     { totalTweets: 9, entities: { totalMediaEntityCount: 10 }, media: { totalMediaFiles: 8 } },
     "X_TWITTER_MEDIA_FILES_UNAVAILABLE",

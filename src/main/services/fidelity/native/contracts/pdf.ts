@@ -5,6 +5,7 @@ import { readNonNegativeInt } from "../source-counts.ts";
 import { category, evaluatorOf } from "./category.ts";
 import { countsOf, firstOf } from "./count-rules.ts";
 import { takeAnyAnalysis } from "./find-source.ts";
+import { warnOf } from "./warn-of.ts";
 
 function warnOfSkippedFiles(analysis: PlainRecord): NativeCaveat[] {
   const count = countsOf(analysis);
@@ -24,6 +25,14 @@ function warnOfSkippedFiles(analysis: PlainRecord): NativeCaveat[] {
       },
     },
   ];
+}
+
+function warnOfMissingText(analysis: PlainRecord): NativeCaveat[] {
+  const count = countsOf(analysis);
+  return warnOf("PDF_TEXT_MISSING", "Some pages have no text, or text in a font that can't be read.", {
+    emptyPages: count("emptyPages"),
+    partlyUnreadablePdfs: count("partlyUnreadableCount"),
+  });
 }
 
 export const PDF_EVALUATOR = defineNativeEvaluator({
@@ -52,5 +61,5 @@ export const PDF_EVALUATOR = defineNativeEvaluator({
       "logicalBlocks",
     ),
   ],
-  caveats: warnOfSkippedFiles,
+  caveats: (analysis) => [...warnOfSkippedFiles(analysis), ...warnOfMissingText(analysis)],
 });
