@@ -103,10 +103,10 @@ it.each([
     ),
   ],
   [
-    "when a mail was sent",
+    "when and to whom a mail was sent",
     facts(
-      { entity: { type: "Email", properties: { date: "1", timestamp: "1" } }, original: { date: "1" } },
-      { entity: { type: "Email", properties: { date: "2", timestamp: "2" } }, original: { date: "2" } },
+      { entity: { type: "Email", properties: { date: "1", to: ["d@x.org"] } }, original: { date: "1" } },
+      { entity: { type: "Email", properties: { date: "2", to: ["r&d@x.org"] } }, original: { date: "2" } },
     ),
   ],
   [

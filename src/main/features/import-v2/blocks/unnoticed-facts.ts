@@ -142,7 +142,7 @@ const FILES: Facts = {
  * whole days is seen from its own times.
  */
 const TIMES: Facts = {
-  envelope: ["date", "timestamp"],
+  envelope: ["bcc", "cc", "date", "timestamp", "to"],
   "component_entities.*.entity_properties": ["created_at", "modified_at", "updated_at"],
   "entity.properties": ["created_at", "is_all_day", "last_visited", "modified_at", "revision", "updated_at"],
   normalized: ["createdAt", "modifiedAt", "revision"],
@@ -288,10 +288,10 @@ export const UNNOTICED_FACTS = [
 
 const { AppleNotes, iMessage, Markdown, Telegram, Twitter, WordDoc } = DatasourceSubtypes;
 
-/** When a mail was sent, and names that are made of times where it has none of its own. */
+/** When a mail was sent and to whom, and names that are made of times where it has none of its own. */
 const SENDING_OF_MAIL: Facts = {
-  "entity.properties": ["date", "thread_id", "timestamp"],
-  original: ["date", "messageId"],
+  "entity.properties": ["bcc", "cc", "date", "thread_id", "timestamp", "to"],
+  original: ["date", "messageId", "participants"],
   processed_data: ["thread_id"],
 };
 

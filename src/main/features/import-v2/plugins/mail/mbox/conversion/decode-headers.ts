@@ -1,29 +1,31 @@
-import { decodeWords } from "postal-mime";
+import { addressParser, decodeWords } from "postal-mime";
 import { decodeText } from "../../../../../../../../shared/decode-text.ts";
 
-const ADDRESS_CHARACTERS = /[\w.%+@-]+/g;
-const ADDRESS = /[a-z0-9._%+-]+@[a-z0-9.-]+\.[a-z]{2,}/gi;
-/** No mail system takes a longer one, and testing it would take minutes. */
-const MAX_ADDRESS_LENGTH = 320;
+function decodeHeaderField(value: string): string {
+  const text = decodeBytes(value);
+  return text.includes("=?") ? decodeWords(text) : text;
+}
 
 /**
  * The text of a header value that has one character for each byte. Headers should be ASCII, but newer programs write UTF-8
  * all the same, and old ones what their computer uses.
  */
-export function decodeHeaderField(value: string): string {
-  const text = /[\x80-\xff]/.test(value) ? decodeText(Buffer.from(value, "latin1")) : value;
-  return text.includes("=?") ? decodeWords(text) : text;
-}
+const decodeBytes = (value: string): string =>
+  /[\x80-\xff]/.test(value) ? decodeText(Buffer.from(value, "latin1")) : value;
 
 export function decodeAllHeaders(headers: ReadonlyMap<string, readonly string[]>): Map<string, string[]> {
   return new Map(Array.from(headers, ([name, values]) => [name, values.map(decodeHeaderField)]));
 }
 
-export function extractEmailAddresses(text: string): string[] {
-  const candidates = text.match(ADDRESS_CHARACTERS) ?? [];
-  return candidates.flatMap((candidate) =>
-    candidate.length <= MAX_ADDRESS_LENGTH ? (candidate.match(ADDRESS) ?? []) : [],
-  );
+/** The addresses in a header value as it was sent: once names are decoded, their commas would separate people. */
+export function readAddresses(value: string): string[] {
+  const text = decodeBytes(value);
+  const found = addressParser(text, { flatten: true }).flatMap(({ name, address = "" }) => {
+    // Of two addresses without a comma between them, and of one that was encoded, the parser makes a name.
+    const isNamedByAddress = address !== "" && name.includes(address);
+    return [isNamedByAddress ? "" : name, address].filter((part) => part.includes("@"));
+  });
+  return found.length > 0 || !text.includes("@") ? found : [text];
 }
 
 export function extractContentTypeInfo(value: string): { mediaType: string; boundary: string | undefined } {

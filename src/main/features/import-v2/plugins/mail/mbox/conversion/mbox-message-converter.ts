@@ -5,12 +5,7 @@ import type { MboxMessage } from "../reading/mbox-message.ts";
 import { createAttachmentFilePath, streamToFile } from "./attachment-files.ts";
 import { createAttachmentInfo } from "./attachment-info.ts";
 import { dateMessage } from "./date-message.ts";
-import {
-  decodeAllHeaders,
-  extractContentTypeInfo,
-  extractEmailAddresses,
-  splitWords,
-} from "./decode-headers.ts";
+import { decodeAllHeaders, extractContentTypeInfo, readAddresses, splitWords } from "./decode-headers.ts";
 import type { AttachmentInfo, EmailMessage } from "./email-message.ts";
 import { extractDatastoreRelativePath } from "./extract-datastore-relative-path.ts";
 import {
@@ -43,7 +38,7 @@ export class MboxMessageConverter {
     const { includeFields, includeRawContent } = this.config;
     const headers = decodeAllHeaders(message.headers);
     const first = (name: string) => headers.get(name)?.[0];
-    const addressesIn = (name: string) => (headers.get(name) ?? []).flatMap(extractEmailAddresses);
+    const addressesIn = (name: string) => (message.headers.get(name) ?? []).flatMap(readAddresses);
     const { textContent, htmlContent, attachments } = await this.extractMimeParts(message);
     const messageId = first("message-id") ?? "";
     return {

@@ -64,6 +64,13 @@ it("keeps the files of texts that are shown within the mail", async () => {
   expect((await readMime(message(mail))).text).toBe("Hello\nmain()");
 });
 
+it("takes the page of a newsletter that would run for no file", async () => {
+  const page = "--b\nContent-Type: text/x-amp-html\n\n<html amp4email>\n";
+  const mail = `Content-Type: multipart/alternative; boundary=b\n\n--b\n\nNews\n${page}--b--`;
+  expect(await filesOf(mail)).toEqual([]);
+  expect((await readMime(message(mail))).text).toBe("News");
+});
+
 it.each([
   ["a typed mail with a footer", "text/plain", "Hello\n  indented and long", "text/html", "<p>List", false],
   ["a page with a footer", "text/html", "<p>Hello <b>Bob</b>, how are you?", "text/plain", "List", true],

@@ -18,6 +18,9 @@ export interface MimeContent {
   readonly files: readonly MimeFile[];
 }
 
+/** A newsletter may bring its page once more, for mail programs that run what is in it. */
+const PAGE_THAT_RUNS = "text/x-amp-html";
+
 /** Text from old computers has carriage returns alone. */
 const LINE_END = /\r{1,2}\n|\r/g;
 
@@ -29,11 +32,12 @@ export async function readMime(message: Buffer): Promise<MimeContent> {
   const misread = denyUtf8(message, text, html);
   if (misread) return readMime(misread);
   const charsets = findCharsets(message);
+  const files = attachments.filter(({ filename, mimeType }) => filename || mimeType !== PAGE_THAT_RUNS);
   const plain = extractUuencodedFiles(repairCharset(text, charsets) ?? "");
   return {
     text: plain.text.replace(LINE_END, "\n"),
     html: isMostlyTyped(parser) ? undefined : repairCharset(html, charsets),
-    files: [...attachments.map(toFile).flatMap(unpack), ...findTextFiles(parser), ...plain.files],
+    files: [...files.map(toFile).flatMap(unpack), ...findTextFiles(parser), ...plain.files],
   };
 }
 
