@@ -5,17 +5,17 @@ export interface ImageStyle {
 }
 
 /** In pixels; a browser's text has 16 of them in its usual size. */
-const PIXELS_PER_UNIT: Readonly<Record<string, number>> = {
-  "": 1,
-  px: 1,
-  pt: 96 / 72,
-  pc: 16,
-  in: 96,
-  cm: 96 / 2.54,
-  mm: 96 / 25.4,
-  em: 16,
-  rem: 16,
-};
+const PIXELS_PER_UNIT: ReadonlyMap<string, number> = new Map([
+  ["", 1],
+  ["px", 1],
+  ["pt", 96 / 72],
+  ["pc", 16],
+  ["in", 96],
+  ["cm", 96 / 2.54],
+  ["mm", 96 / 25.4],
+  ["em", 16],
+  ["rem", 16],
+]);
 
 /** What the `style` of a picture says of its size. */
 export function parseImageStyle(style: unknown): ImageStyle {
@@ -38,7 +38,7 @@ export function parseImageStyle(style: unknown): ImageStyle {
 /** A length in pixels, if it doesn't depend on what surrounds the picture. */
 export function parseCssLength(text: string): number | undefined {
   const [, number, unit = ""] = /^(\d+(?:\.\d+)?|\.\d+)([a-z]*)$/i.exec(text) ?? [];
-  const pixels = PIXELS_PER_UNIT[unit.toLowerCase()];
+  const pixels = PIXELS_PER_UNIT.get(unit.toLowerCase());
   return number === undefined || pixels === undefined ? undefined : Number(number) * pixels;
 }
 

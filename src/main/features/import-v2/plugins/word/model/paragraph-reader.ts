@@ -192,7 +192,7 @@ class ParagraphReader {
         this.#isBehindPage = this.runs.some((before) => before.text !== "");
       } else if (name === "instrText" && this.#fields.length > 0) {
         this.#fields.at(-1)!.instruction += textOf(element);
-      } else if (name in NOTE_KINDS) {
+      } else if (Object.hasOwn(NOTE_KINDS, name)) {
         const formatting = flush();
         const note = this.#surroundings.notes.refer(
           NOTE_KINDS[name as keyof typeof NOTE_KINDS],
