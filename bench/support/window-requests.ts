@@ -23,6 +23,7 @@ const MONTH_MS = 30 * 86_400_000;
 
 const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
 const ENTRIES = { field: "isEntry", operator: "eq", value: true };
+const WITHOUT_FOLDERS = { field: "withoutFolders", operator: "eq", value: true };
 const NEWEST_FIRST = [{ field: "editedTime", direction: "desc" }] as const;
 const BY_CONTENT: UiSort[] = [{ field: "content", direction: "asc" }];
 const NEWLY_CREATED_FIRST = [{ field: "createdTime", direction: "desc" }] as const;
@@ -55,6 +56,9 @@ export function describeWindowRequests(path: string): WindowRequests {
       "blocks, oldest first, deep": list([], [{ field: "editedTime", direction: "asc" }], blockCount / 2),
       entries: list([ENTRIES], []),
       "entries, deep": list([ENTRIES], [], blockCount / 10),
+      table: list([WITHOUT_FOLDERS, ENTRIES], NEWEST_FIRST),
+      "table, deep": list([WITHOUT_FOLDERS, ENTRIES], NEWEST_FIRST, blockCount / 10),
+      "table with a common word": listWith(commonWord, WITHOUT_FOLDERS),
       navigation: list([NAVIGATION], []),
       "navigation, deep": list([NAVIGATION], [], blockCount / 10),
       "navigation of a datastore": list([NAVIGATION, mail], []),

@@ -111,7 +111,9 @@ function buildShownScope(db: QueryConnection, filters: readonly UiFilter[]): Blo
 function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): BlockScope {
   const parts = filters.map((filter) => buildParts(db, filter, filters)).filter(({ condition }) => condition);
   const lookups = parts.flatMap(({ search }) => search?.lookup ?? []);
-  const ids = parts.length === 1 ? parts[0]?.search?.ids : undefined;
+  const [only, ...others] = parts.filter(({ filter }) => filter.field !== WITHOUT_FOLDERS_FIELD);
+  const leftOut = new Set(lookups.flatMap(({ misreadIds }) => misreadIds));
+  const ids = others.length === 0 ? only?.search?.ids?.filter((id) => !leftOut.has(id)) : undefined;
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
     search: allOf(parts.map(buildSearch)),
