@@ -149,7 +149,8 @@ export class Selection<Row extends Identified> {
     const isWithin = ({ above }: Picked<Row>) => above.includes(row._id);
     for (const [id, other] of before) if (id === row._id || isWithin(other)) picked.delete(id);
     if (isSelected !== this.#isSelected(pick.above, picked, isAll)) picked.set(row._id, pick);
-    // What was taken out would come back with a folder around it that doesn't merely stand for what is listed in it.
+    // What was taken out would come back with a folder around it, unless that only stands for what is listed in it. Of the
+    // folder, the id alone matters then.
     const folders = isSelected || this.#rows.below ? [] : this.#around(index);
     for (const id of folders) {
       picked.delete(id);
