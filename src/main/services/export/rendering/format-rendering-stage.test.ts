@@ -273,7 +273,7 @@ it.each([
 it("tells when and where an event is, also when it is exported alone", async () => {
   const start = "2024-03-01T01:00:00Z";
   const properties = { start_datetime: start, end_datetime: "2024-03-01T02:30:00Z", location: "Town hall" };
-  const description = "Please<br>bring <b>the</b> scores.";
+  const description = 'Please<br>bring <a href="https://a.org/_x_">the <b>scores</b></a>.';
   const metadata = details(
     "Event",
     { ...properties, description },
@@ -286,8 +286,10 @@ it("tells when and where an event is, also when it is exported alone", async () 
   );
   const { files } = await render([{ id: 1, content: "Choir", metadata }]);
   expect(bodyOf(files[0]!)).toBe(
-    "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Asia/Tokyo)  \nRepeats: Every week  \nWhere: Town hall  \nAttached: Map  \n<https://a.org/map>\n\nPlease  \nbring the scores.\n",
+    "# Choir\n\nWhen: Fri, 1 March 2024, 10:00–11:30 (Asia/Tokyo)  \nRepeats: Every week  \nWhere: Town hall  \nAttached: Map  \n<https://a.org/map>\n\nPlease  \nbring [the scores](https://a.org/_x_).\n",
   );
+  const asPage = await render([{ id: 1, content: "Choir", metadata }], "html");
+  expect(asPage.files[0]).toContain('bring <a href="https://a.org/_x_">the scores</a>.');
 });
 
 it("tells an appointment of Outlook once, in the time of this computer", async () => {

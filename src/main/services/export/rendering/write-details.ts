@@ -11,11 +11,24 @@ const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true|"
 const TOLD_IN_TABLE = /"entity":\{"type":"Event"|"unreadParts":/;
 const LOCKED = "This was locked when it was imported.";
 const WEB_ADDRESS = /^((?:[^:\n]+: )?)(https?:\/\/[^\s<>]+)$/i;
+const LINK = /(\[[^[\]]+\]\((?:https?:\/\/|mailto:)[^\s()<>]+\))/i;
 
-/** The web address that a line is or names, such as "Website: https://…", and what stands before it. */
-export function splitAddress(line: string): { readonly text: string; readonly address: string } {
-  const [, text = line, address = ""] = WEB_ADDRESS.exec(line) ?? [];
-  return { text, address };
+/** A piece of a line. With an `address`, it is a link. */
+interface LinePiece {
+  readonly text: string;
+  readonly address?: string;
+}
+
+/** The texts and links in a line. It may also be a web address, or name one, such as "Website: https://…". */
+export function cutAtLinks(line: string): LinePiece[] {
+  const [, name = "", address] = WEB_ADDRESS.exec(line) ?? [];
+  if (address) return [{ text: name }, { text: address, address }];
+  return line.split(LINK).map((piece, index) => {
+    const nameEnd = piece.indexOf("](");
+    return index % 2 === 0
+      ? { text: piece }
+      : { text: piece.slice(1, nameEnd), address: piece.slice(nameEnd + 2, -1) };
+  });
 }
 
 /**

@@ -11,7 +11,7 @@ import { nestItems } from "../nest-items.ts";
 import type { QuotedRow } from "../open-quotes.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
-import { splitAddress } from "../write-details.ts";
+import { cutAtLinks } from "../write-details.ts";
 import { escapeHtml } from "./escape-html.ts";
 
 const NOTHING = /(?!)/;
@@ -43,7 +43,7 @@ export function renderHtml(tree: ExportedTree, output: TextOutput): void {
 <body>
 `);
   const outline = new PageOutline(output);
-  const rows = nestItems(rowsToShow(tree, (lines) => lines.map(linkAddress).join("\n")));
+  const rows = nestItems(rowsToShow(tree, (lines) => lines.map(linkAddresses).join("\n")));
   // There, the whole text of the root is the heading.
   const form = { written: escapeHtml(title), write: toMarkup, firstLine: NOTHING };
   const texts = leaveOutTitle(rows, title, form);
@@ -102,9 +102,9 @@ class PageOutline {
   }
 }
 
-function linkAddress(line: string): string {
-  const { text, address } = splitAddress(line);
-  return address
-    ? `${text}${markTag(`<a href="${escapeHref(address)}">`)}${address}${markTag("</a>")}`
-    : line;
-}
+const linkAddresses = (line: string): string =>
+  cutAtLinks(line)
+    .map(({ text, address }) =>
+      address ? `${markTag(`<a href="${escapeHref(address)}">`)}${text}${markTag("</a>")}` : text,
+    )
+    .join("");

@@ -1,6 +1,7 @@
 import {
   escapeLineStarts,
   escapeMarkdownText,
+  toMarkdownTarget,
   writeMarkdownHeading,
 } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
@@ -11,7 +12,7 @@ import { isHeading, leaveOutTitle } from "../leave-out-title.ts";
 import { linkLeftFiles } from "../links/link-left-files.ts";
 import { nameThoughts } from "../name-thoughts.ts";
 import { nameTurns } from "../name-turns.ts";
-import { splitAddress, writeDetails } from "../write-details.ts";
+import { cutAtLinks, writeDetails } from "../write-details.ts";
 import { writeEnvelopes } from "../write-envelopes.ts";
 import type { MarkdownProjectionTemplate, ProjectionRenderInput } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
@@ -68,8 +69,13 @@ function renderText(
 const writeLines = (lines: readonly string[]): string =>
   lines
     .map((line) => {
-      const { text, address } = splitAddress(line);
-      return escapeLineStarts(escapeMarkdownText(text)) + (address && `<${address}>`);
+      const pieces = cutAtLinks(line).map(({ text, address }) => {
+        if (!address) return escapeMarkdownText(text);
+        return text === address
+          ? `<${address}>`
+          : `[${escapeMarkdownText(text)}](${toMarkdownTarget(address)})`;
+      });
+      return escapeLineStarts(pieces.join(""));
     })
     .join("  \n")
     .replaceAll("  \n  \n", "\n\n");
