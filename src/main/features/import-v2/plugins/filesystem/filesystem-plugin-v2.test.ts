@@ -142,9 +142,7 @@ it("lists a document of which no text can be had, and goes on with the next", as
   expect([failureOf("signs.pdf"), failureOf("scan.pdf")]).toEqual(["PDF_FONT_UNREADABLE", undefined]);
   // An update keeps what was known of these.
   expect(new Set(unread)).toEqual(
-    new Set(
-      ["broken.docx", "huge.md", "scan.pdf", "signs.pdf", "torn.csv"].map((name) => ({ uid: uid(name) })),
-    ),
+    new Set(["broken.docx", "huge.md", "torn.csv"].map((name) => ({ uid: uid(name) }))),
   );
   const renderers = (name: string) => find(uid(name))!.metadata.processed_data.previewRenderers;
   expect(renderers("broken.docx")).toEqual(["base", "metadata"]);

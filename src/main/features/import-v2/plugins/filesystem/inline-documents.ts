@@ -181,11 +181,11 @@ export class InlineDocuments {
     if (warning) this.#context.pushWarning(warning);
     if (blocks.length === 0) {
       if (stats?.parseError) return this.#keepUnread("The table is damaged", entry, node);
-      const isSkipped = Boolean(stats?.skippedNoTextLayer || stats?.skippedTooManyRows);
-      if (isSkipped) this.#tellOfSkipped(entry, stats);
+      const isUnread = Boolean(stats?.skippedNoTextLayer || stats?.skippedTooManyRows);
+      if (isUnread) this.#tellOfSkipped(entry, stats);
       return {
         ...NOTHING,
-        ...((isSkipped || warning) && this.#keepEarlierText(node)),
+        ...((isUnread || warning) && this.#keepEarlierText(node, !stats?.skippedTooManyRows)),
         // The next update tells of it again, without reading the document.
         ...(warning && { documentFailure: warning.code }),
       };
@@ -255,12 +255,18 @@ export class InlineDocuments {
     });
   }
 
-  /** What the vault has of a file that can't be read any more. Readers are told if the file has changed since. */
-  #keepEarlierText({ source_uid: uid, mtime }: PluginBlockOutput): Partial<DocumentContent> {
+  /**
+   * What the vault has of a file that can't be read any more. Readers are told if the file has changed since. One that is
+   * known to have no text, such as a scan, is no other file that the vault may have by another name.
+   */
+  #keepEarlierText(
+    { source_uid: uid, mtime }: PluginBlockOutput,
+    hasNoText = false,
+  ): Partial<DocumentContent> {
     const { knownBlocks, reportUnread } = this.#context;
-    reportUnread({ uid });
     // Texts are as old as their file was when it was read.
     const [text] = knownBlocks?.childrenOf(uid) ?? [];
+    if (text || !hasNoText) reportUnread({ uid });
     const hasChanged = text && text.mtime !== 0 && text.mtime !== mtime.getTime();
     return { isUnread: true, ...(hasChanged && { unreadParts: { isTextOf: text.mtime } }) };
   }
