@@ -72,7 +72,7 @@ it("makes a recording of a transcript and the files beside it", async () => {
     resourcesProcessed: 3,
     sourceAnalysis: { discoveredRecordings: 2, totalTranscripts: 1, totalSegments: 3 },
   });
-  expect(warnings.map(({ code }) => code)).toEqual(["OTTER_DOCX_FILES_LEFT_OUT", "OTTER_DOCX_PARSE_ERROR"]);
+  expect(warnings.map(({ code }) => code)).toEqual(["OTTER_DOCX_FILES_LEFT_OUT", "ENTRY_FAILED"]);
   expect(unread).toHaveLength(1);
 });
 

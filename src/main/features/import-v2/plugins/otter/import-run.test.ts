@@ -81,7 +81,9 @@ it("names what can't be read, and imports the rest", async () => {
   const { context, warnings, unread } = await createPluginContext(folder);
   const { blocks } = await runPlugin(new OtterPluginV2(), folder, context);
   expect(blocks).toHaveLength(2);
-  expect(warnings.map(({ message }) => message)).toEqual(["The transcript “linked.txt” could not be read"]);
+  expect(warnings.map(({ message }) => message)).toEqual([
+    "The transcript “linked.txt” could not be imported.",
+  ]);
   expect(unread).toEqual([{ uid: "linked" }]);
 });
 
