@@ -1,14 +1,15 @@
 import { z } from "zod";
+import { BROUGHT_BY_OTHERS } from "../../../../shared/imports/brought-by-others.ts";
 import { LocalAiLastSyncKeys } from "../../../../shared/imports/local-ai.ts";
 import { parseRecord } from "../../../../shared/values.ts";
 import { DatastoreIconValueSchema } from "./datastore-records.ts";
 
 const CountSchema = z.string().regex(/^\d+$/).transform(Number);
 
-/** What later imports keep to, without the places that importers remember for themselves. */
+/** What later imports keep to, without the places that importers remember for themselves, of which there may be thousands. */
 const SettingsSchema = z.string().transform((text) => {
-  const settings = Object.entries(parseRecord(text) ?? {});
-  return Object.fromEntries(settings.filter(([, value]) => typeof value !== "string"));
+  const { [BROUGHT_BY_OTHERS]: _, ...settings } = parseRecord(text) ?? {};
+  return Object.fromEntries(Object.entries(settings).filter(([, value]) => typeof value !== "string"));
 });
 
 /** The notes on a datastore that are shown to the user, each with the rule by which its stored text is read. */

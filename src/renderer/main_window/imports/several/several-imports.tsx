@@ -21,7 +21,6 @@ import { tellLeftOut } from "../price-of-kind.ts";
 import type { FoundExport } from "../recognise-export.ts";
 import { Refused } from "../refused.tsx";
 import { startImport } from "../start-import.ts";
-import { listBroughtByOthers } from "./list-brought-by-others.ts";
 import { nameRows } from "./name-rows.ts";
 import { byAge } from "./place-rows.ts";
 import { planRows, type RowPlan } from "./plan-rows.ts";
@@ -165,7 +164,9 @@ export function SeveralImports() {
 
 function startPlanned(plan: RowPlan, joins: readonly string[], vaultId: string) {
   const { row, importer, found, target, name, perFileNames } = plan;
-  const broughtByOthers = listBroughtByOthers(row, target);
+  // A source counts such places from its own folder.
+  const isOwnFolder = !target || target.sourceUri === row.paths[0];
+  const { broughtByOthers } = row;
   return startImport({
     vaultId,
     datastore: target,
@@ -173,7 +174,7 @@ function startPlanned(plan: RowPlan, joins: readonly string[], vaultId: string) 
     isFromForm: true,
     perFileNames,
     joins,
-    ...(broughtByOthers && { options: { [BROUGHT_BY_OTHERS]: broughtByOthers } }),
+    ...(broughtByOthers && isOwnFolder && { options: { [BROUGHT_BY_OTHERS]: broughtByOthers } }),
     datasourceName: importer!.id,
     datastoreName: name.trim() || importer!.name,
     datastoreDescription: "",
