@@ -159,7 +159,7 @@ export function readRow(values: readonly unknown[], isLine = false): string | nu
     metadata: fields,
   });
   // The rows of a table are annotated in the table alone.
-  const written = writeText(read, { isLine }) || (isMarkup(content, fields) ? "" : content);
+  const written = writeText(read, { isLine }) || (isMarkup(content, fields) ? "" : (searched ?? content));
   const beside = isLine
     ? []
     : [bookmarkedAddressOf(fields), ...nameSentFiles(read, fields), ...unreadLinesOf(fields)];

@@ -10,7 +10,6 @@ import { buildTweetDomainAst } from "./domain-trees/build-tweet-domain-ast.ts";
 import { buildIMessageDomainAst } from "./domain-trees/imessage-trees.ts";
 import { chatgptCitationMarkerPass } from "./markdown/chatgpt-citation-marker-pass.ts";
 import { chatgptEntityReferencePass } from "./markdown/chatgpt-entity-reference-pass.ts";
-import { chatgptOtherMarkupPass } from "./markdown/chatgpt-other-markup-pass.ts";
 import { claudeArtifactPass } from "./markdown/claude-artifact-pass.ts";
 import { claudeThinkingPass } from "./markdown/claude-thinking-pass.ts";
 import { claudeToolUsePass } from "./markdown/claude-tool-use-pass.ts";
@@ -61,9 +60,8 @@ const CONFIGS: Readonly<Record<TextFormat, DatasourceParseConfig>> = {
       unprotectPass,
       chatgptEntityReferencePass({ preserveOriginal: false }),
       chatgptCitationMarkerPass({ preserveOriginal: false }),
-      chatgptOtherMarkupPass,
     ],
-    markup: /entity|cite|†|[\uE200-\uE206\uFDD0-\uFDEF]/,
+    markup: /entity|cite|†|[\uE200-\uE206\uFDD0-\uFDEF\uFFFE\uFFFF]/,
     preprocess: protectChatgptText,
   },
   claude: {

@@ -1,7 +1,12 @@
 import type { Literal } from "mdast";
 import { findAndReplace } from "mdast-util-find-and-replace";
 import { protectText } from "../../../../../../shared/markdown/protected-text.ts";
-import { BARE_ENTITY, MARKED_ENTITY } from "../../../../../../shared/reading/chatgpt-signs.ts";
+import {
+  BARE_ENTITY,
+  type ChatgptEntity,
+  MARKED_ENTITY,
+  readEntity,
+} from "../../../../../../shared/reading/chatgpt-signs.ts";
 import type { MarkdownPass } from "./markdown-pass.ts";
 import type { RenderedNodeData } from "./rendered-node-data.ts";
 
@@ -14,7 +19,7 @@ export interface EntityReferenceNode extends Literal {
   type: "entityReference";
   category: string;
   name: string;
-  index: number;
+  index?: number;
   data: RenderedNodeData & { datasource: "chatgpt"; platform: Record<string, unknown> };
 }
 
@@ -35,8 +40,8 @@ export function protectEntityReferences(text: string): string {
 export function chatgptEntityReferencePass({
   preserveOriginal = true,
 }: ChatgptEntityReferencePassOptions = {}): MarkdownPass {
-  const replace = (match: string, category: string, name: string, index: string) =>
-    toEntityReference(category.trim(), name.trim(), Number.parseInt(index, 10), preserveOriginal && match);
+  const replace = (match: string, category: string, name: string, index?: string) =>
+    toEntityReference(readEntity(category, name, index), preserveOriginal && match);
   return (tree) =>
     findAndReplace(tree, [
       [MARKED_ENTITY, replace],
@@ -45,34 +50,24 @@ export function chatgptEntityReferencePass({
 }
 
 function toEntityReference(
-  category: string,
-  name: string,
-  index: number,
+  entity: ChatgptEntity | undefined,
   original: string | false,
 ): EntityReferenceNode | false {
-  if (!category || !name) return false;
+  if (!entity) return false;
+  const { category, name, index } = entity;
   return {
     type: "entityReference",
     value: original || name,
-    category,
-    name,
-    index,
+    ...entity,
     data: {
       datasource: "chatgpt",
-      platform: {
-        type: "chatgpt",
-        syntaxType: "entity-reference",
-        category,
-        name,
-        index,
-        parsedAt: Date.now(),
-      },
+      platform: { type: "chatgpt", syntaxType: "entity-reference", ...entity, parsedAt: Date.now() },
       hName: "span",
       hProperties: {
         className: ["entity-reference"],
         "data-category": category,
         "data-name": name,
-        "data-index": String(index),
+        ...(index !== undefined && { "data-index": String(index) }),
         "data-platform": "chatgpt",
       },
     },

@@ -1,4 +1,5 @@
 import { describe, expect, it } from "vitest";
+import { withoutChatgptSigns } from "../../../../../../shared/reading/chatgpt-signs.ts";
 import { ContentParser } from "../content-parser.ts";
 import { kestruneBlockParser } from "../parse-block.ts";
 import { chatgptCitationMarkerPass } from "./chatgpt-citation-marker-pass.ts";
@@ -56,9 +57,16 @@ describe("the markup of ChatGPT messages", () => {
     ["a link", marked("url", "A *site*\uE202https://a.example/b_c_d"), "A *site*"],
     ["a list of news", marked("navlist", "News\uE202turn0news1\uE202turn0image2"), "News[2]"],
     ["a product", marked("product_entity", '["turn0product1","Pan_X_2"]'), "Pan_X_2"],
-    ["pictures", marked("image_group", '{"query":["a *cat*","*b*"]}'), ""],
+    ["pictures", marked("image_group", '{"query":["a *cat*","*b*"]}'), "a *cat*, *b*"],
+    ["a formula", marked("genui", '{"math_block_v2":{"content":"y = wx"}}'), "$$y = wx$$"],
+    [
+      "products",
+      marked("products", '{"selections":[["turn0product2","Pan"],["turn0product5","Pot"]]}'),
+      "Pan\nPot",
+    ],
+    ["what it remembers", "tea memcite and cake", "tea and cake"],
     ["what a source confirms", "\uE203It rains.\uE204\uE206", "It rains."],
-    ["a span that was cut off", "\uE200cite\uE202turn0sea", ""],
+    ["a span that was cut off", "Rye\uE200cite\uE202turn0sea", "Rye"],
     ["what follows a broken span", "\uE200url\uE202x and more", "\uE200url\uE202x and more"],
   ])("keeps of other markup only what is meant for readers: %s", (_, text, shown) => {
     expect(kestruneBlockParser(`So: ${text}`, "chatgpt").text).toBe(`\uFFFCSo: ${shown}`);
@@ -71,6 +79,21 @@ describe("the markup of ChatGPT messages", () => {
     },
   );
 
+  it("takes the second text of a list for the name, whatever follows", () => {
+    const names = [
+      marked("entity", '["people","Richard \\"Dick\\" Feynman","A physicist [1918]"]'),
+      marked("entity", '["turn0product5","Tab P11"]'),
+      'entity["people","Ann","Of Rome [1]"]',
+    ];
+    const shown = 'Richard "Dick" Feynman, Tab P11, Ann';
+    expect(kestruneBlockParser(names.join(", "), "chatgpt").text).toBe(`\uFFFC${shown}`);
+    expect(withoutChatgptSigns(names.join(", "))).toBe(shown);
+  });
+
+  it("shows nothing where nothing is meant for readers", () => {
+    expect(kestruneBlockParser(marked("i", "turn0image1"), "chatgpt").text.trim()).toBe("\uFFFC");
+  });
+
   it("is also known without the private characters", () => {
     expect(inlineNodes("By entity['person','Ann',0] citeturn0search1turn0search4")).toMatchObject([
       { value: "By " },
@@ -80,13 +103,12 @@ describe("the markup of ChatGPT messages", () => {
     ]);
   });
 
-  it.each([
-    marked("entity", '["person"," ",0]'),
-    marked("entity", '["person","Ann","x"]'),
-    marked("cite", "nothing"),
-  ])("stays text when it says nothing: %j", (text) => {
-    expect(inlineNodes(text)).toMatchObject([{ type: "text", value: text }]);
-  });
+  it.each([marked("entity", '["person"," ",0]'), marked("entity", '["person"]'), marked("cite", "nothing")])(
+    "stays text when it says nothing: %j",
+    (text) => {
+      expect(inlineNodes(text)).toMatchObject([{ type: "text", value: text }]);
+    },
+  );
 
   it("is code inside code", () => {
     const code = 'entity["a","*b*",1] citeturn0search1';

@@ -1,6 +1,8 @@
 import { cpSync, globSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
+import { withReadableContent } from "../../../../database/vault/readable-content.ts";
+import { exportFromVault } from "../../pipeline/testing/export-from-vault.ts";
 import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { rawConversation, writeExport } from "./testing/sample-export.ts";
 
@@ -119,4 +121,33 @@ it("removes nothing for an export of another account", async () => {
     activity: { blocksDeleted: 0 },
     missingParts: { names: ["About tea"] },
   });
+});
+
+it("has the words of formulas, products and letters found, read and exported", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "export");
+  const sign = (name: string, object: object) => `\uE200${name}\uE202${JSON.stringify(object)}\uE201`;
+  const parts = [
+    sign("genui", { math_block_v2: { content: "y = wx" } }),
+    sign("products", { selections: [["turn0product2", "Lenovo Tab"]] }),
+    sign("genui", { id: "x" }),
+    ':::writing{variant="email" subject="Rent from \\"May\\""}\nDear Ann\n:::',
+  ];
+  writeExport(path, { "conversations.json": [rawConversation("c", [{ content: parts.join("\n\n") }])] });
+  const { datastoreGuid } = await importInThread(vault, "chatgpt", path);
+
+  const { db } = vault.client;
+  const read = (condition: string) =>
+    withReadableContent(
+      db.raw,
+      db.all<{ _id: number; content: string }>(
+        `SELECT _id, content FROM block WHERE container = (SELECT _id FROM block WHERE source_uid = 'c-m0')
+         AND ${condition} ORDER BY sequence`,
+      ),
+    ).map(({ content }) => content);
+  const texts = ["$$y = wx$$", "Lenovo Tab", 'Rent from "May"', "Dear Ann"];
+  expect(read("true").filter(Boolean)).toEqual(texts);
+  expect(read(`_id IN (SELECT rowid FROM fts_block('"lenovo tab"'))`)).toEqual(["Lenovo Tab"]);
+  const { files, read: readFile } = await exportFromVault(vault, datastoreGuid!, "markdown");
+  expect(readFile(files[0]!)).toContain(texts.join("\n\n"));
 });

@@ -25,11 +25,24 @@ const TEXT_FIELDS = [
   "repo_summary",
 ];
 
+/** They stand around letters and other texts that one is to copy. */
+const WRITING_LINES = /^[ \t]*:::(?:writing\{(.*)\})?[ \t]*$/gm;
+const SUBJECT = /\bsubject="((?:[^"\\]|\\.)*)"/;
+
 /** The text of a turn, as markdown. */
 export function extractTextFromParts(message: ChatGptMessage): string {
-  return [...collectTextParts(message), ...collectOtherTexts(message.content)]
+  const text = [...collectTextParts(message), ...collectOtherTexts(message.content)]
     .filter((text) => text.trim() !== "")
     .join("\n\n");
+  return message.author.role === "assistant" ? withoutWritingLines(text) : text;
+}
+
+function withoutWritingLines(text: string): string {
+  if (!text.includes(":::writing{")) return text;
+  return text.replace(WRITING_LINES, (_, attributes = "") => {
+    const [, subject = ""] = SUBJECT.exec(attributes) ?? [];
+    return subject && `${subject.replace(/\\(.)/g, "$1")}\n`;
+  });
 }
 
 /** The text of a message that gets a single block: nothing else keeps it. */

@@ -1,3 +1,4 @@
+import { BARE_ENTITY, MARKED_ENTITY, readEntity } from "../../../../../../shared/reading/chatgpt-signs.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import type { EmbeddedEntity } from "../ai-conversations/embedded-entity.ts";
 import { ChatGptMarkup } from "./chatgpt-markup.ts";
@@ -6,10 +7,6 @@ import { exportTime } from "./export-time.ts";
 import { textPartsOf } from "./message-parts.ts";
 
 const { START, END, SEPARATOR } = ChatGptMarkup;
-
-const TRIPLE = String.raw`\[ *["']([^"']*)["'] *, *["']([^"']*)["'] *, *(\d+) *\]`;
-const MARKED_TRIPLE = new RegExp(`${START}entity${SEPARATOR}${TRIPLE}${END}`, "g");
-const BARE_TRIPLE = new RegExp(`entity${TRIPLE}`, "g");
 
 const MARKED_CITATIONS = new RegExp(`${START}cite${SEPARATOR}([^${END}]*)${END}`, "g");
 const BARE_CITATIONS = /cite((?:turn\d+search\d+)+)/g;
@@ -25,20 +22,24 @@ const INLINE_CITATION = {
 /** The people, places and things that the text marks, each of them once. */
 export function extractChatGptEntityReferences({ content }: ChatGptMessage): EmbeddedEntity[] {
   const matches = textPartsOf(content.parts).flatMap((text) => [
-    ...text.matchAll(MARKED_TRIPLE),
-    ...text.matchAll(BARE_TRIPLE),
+    ...text.matchAll(MARKED_ENTITY),
+    ...text.matchAll(BARE_ENTITY),
   ]);
-  const references = firstOfEach(matches, ([, category, name, index]) =>
-    JSON.stringify([category, name, Number(index)]),
+  const entities = matches.flatMap(([raw_syntax, category = "", name = "", index]) => {
+    const entity = readEntity(category, name, index);
+    return entity ? { ...entity, raw_syntax } : [];
+  });
+  const references = firstOfEach(entities, ({ category, name, index }) =>
+    JSON.stringify([category, name, index]),
   );
-  return references.map(([raw_syntax, category, name, index], position) => ({
+  return references.map(({ raw_syntax, category, name, index }, position) => ({
     component_id: `entity-ref-${position}`,
     entity_type: EntityType.Reference,
     entity_subtype: "chatgpt-entity",
     entity_properties: {
       category,
       name,
-      reference_index: Number(index),
+      reference_index: index,
       raw_syntax,
       tags: ["chatgpt-entity", category],
     },

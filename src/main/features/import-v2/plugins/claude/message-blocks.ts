@@ -1,3 +1,4 @@
+import { readObject } from "../../../../../../shared/reading/read-object.ts";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { AbstractBasePlugin, BlockOptions } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
@@ -20,7 +21,7 @@ import type { PlacedMessage } from "./placed-message.ts";
 import { MAX_PROJECT_DOC_CHILD_BLOCKS, MAX_PROJECT_DOC_CONTENT_CHARS } from "./project-blocks.ts";
 import type { ResourceFiles } from "./resource-files.ts";
 import { extractClaudeTurnEntity } from "./turn-entity.ts";
-import { blockifyClaudeText, blockifyPart, summarize } from "./turn-text.ts";
+import { AS_IT_STANDS, blockifyClaudeText, blockifyPart, summarize } from "./turn-text.ts";
 
 type AddBlock = (block: PluginBlockOutput) => void;
 
@@ -42,6 +43,8 @@ const MAX_WHOLE_LENGTH = 20_000;
 const MAX_TITLE_LENGTH = 100;
 const MAX_SUMMARY_LENGTH = 200;
 const UNNAMED_FILE = "Untitled";
+/** They have letters, questions, recipes and the like shown in the middle of an answer. */
+const SHOWING_TOOL = /^(?:message_compose|ask_user_input|\w+_display)_v\d+$/;
 
 /** Makes the blocks of messages: for an answer, and for a question with files, one with the parts below it. */
 export class MessageBlocks {
@@ -228,6 +231,8 @@ export class MessageBlocks {
   ): PluginBlockOutput[] {
     const { id, input } = entry;
     const tool = entry.name || "unknown_tool";
+    const shown = SHOWING_TOOL.test(tool) && readObject(input);
+    if (shown) return [this.#createShownText(shown, turn, entryIndex, position)];
     const text = typeof input === "string" ? input : JSON.stringify(input ?? undefined, null, 2);
     const letter = tool === "create_file" ? readLetter(parseRecord(text) ?? {}) : undefined;
     const boundary = this.#createPart(entry, turn, entryIndex, position, {
@@ -243,6 +248,20 @@ export class MessageBlocks {
       },
     });
     return [boundary, ...this.#createRawChildren(boundary, [text ?? ""], "assistant_tool_use")];
+  }
+
+  /** It is no different from what else the answer says. */
+  #createShownText(text: string, { uid, ctime, mtime }: Turn, entryIndex: number, position: number) {
+    return this.#createBlock(`${uid}_content_${entryIndex}`, text, {
+      ctime,
+      mtime,
+      container: uid,
+      sequence: position,
+      metadata: {
+        shape: ChatShapes.turn.message.assistant(["text"]),
+        processed_data: { blockType: "assistant_text", datasource: "claude", ...AS_IT_STANDS },
+      },
+    });
   }
 
   buildToolResultBoundaryBlocks(
