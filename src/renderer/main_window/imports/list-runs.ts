@@ -61,5 +61,5 @@ export function chooseRemembered(runs: ImportRuns): ImportRuns {
     .map((run) => (run.state === "completed" ? withoutFiles(run) : run));
 }
 
-/** There can be thousands, and they are needed only to repeat the import. */
-const withoutFiles = ({ files, ...run }: ImportRun): ImportRun => run;
+/** Both can name thousands, and are needed only to repeat the import. */
+const withoutFiles = ({ files, options, ...run }: ImportRun): ImportRun => run;
