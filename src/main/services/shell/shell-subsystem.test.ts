@@ -249,6 +249,15 @@ describe("requests of the window", () => {
     expect(await openUrl("https://example.org/?a=b")).toMatchObject({ success: true });
     expect(openExternal).toHaveBeenCalledExactlyOnceWith("https://example.org/?a=b");
   });
+
+  it("open a document of a note program for a person, but not for an agent", async () => {
+    const url = "x-devonthink-item://4B2C-Aa";
+    expect(await ask(ShellIpcChannel.OPEN_URL, { url })).toMatchObject({ success: true });
+    expect(openExternal).toHaveBeenCalledExactlyOnceWith(url);
+    const { inputSchema } = actions.get("shell.openUrl")!;
+    expect(inputSchema.safeParse({ url }).success).toBe(false);
+    expect(inputSchema.safeParse({ url: "https://example.org" }).success).toBe(true);
+  });
 });
 
 describe("shell.openFile", () => {
