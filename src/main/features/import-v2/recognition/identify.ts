@@ -1,5 +1,6 @@
 import { extname } from "node:path";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { X_TWITTER } from "../../../../../shared/datasources/sources/x-twitter.ts";
 import { advise, READ_FROM_BROWSER, type Refusal } from "../../../../../shared/imports/refusal.ts";
 import { isRecord } from "../../../../../shared/values.ts";
 import { scoreConversations, scoreTelegram } from "../orchestration/classify-zip-entries.ts";
@@ -20,6 +21,8 @@ export type Proof =
 export const LOOKED_AT_BYTES = 1024 * 1024;
 
 export const ROAM_JSON = advise("This is Roam's JSON.", "In Roam's Export All, choose EDN.");
+/** Programs have files of this name, too. */
+const POSTS = "tweet.js";
 const SAMPLE_SIZE = 20;
 const TEXTS = [".json", ".csv", ".txt"];
 /** Maybe after a byte-order mark. */
@@ -58,6 +61,7 @@ export async function identify(name: string, head: Buffer): Promise<Proof | unde
   if (recordSet?.confidence === "certain") return { kind: recordSet.datasource };
   const extension = extname(name).toLowerCase();
   const beginning = head.toString("latin1", 0, 64);
+  if (name === POSTS) return { kind: beginning.startsWith("window.YTD.") ? X_TWITTER.id : null };
   if (BOOKMARKS.test(beginning)) return { refusal: READ_FROM_BROWSER };
   // Pictures and films are no texts, and take long to be read as such.
   if (!TEXTS.includes(extension) && !MAILS.test(beginning)) return undefined;

@@ -256,11 +256,13 @@ it.each<[string, readonly PackedFile[], object, object]>([
       { name: "Extensions/a/1/README.md" },
       { name: "Letter.docx" },
       { name: "old/invite.ics", content: EVENT },
-      { name: "chats/conversations.json", content: CHATGPT },
+      { name: "conversations.json", content: CHATGPT },
+      { name: "old/2023/conversations.json", content: CHATGPT },
     ],
     {
       shares: [
         ["chromium-bookmarks", 2],
+        ["chatgpt", 1],
         ["chatgpt", 1],
         ["word", 1],
         ["ics-calendar", 1],

@@ -182,7 +182,10 @@ class Sharing implements SharedFiles {
       return taken.isMixed && rank === 2 ? [] : [{ importer, main, rank, ...taken }];
     });
     const best = Math.min(...claims.map(({ rank }) => rank));
-    const likely = claims.filter(({ rank }) => rank === best);
+    // What a program keeps there is its own, whatever else was put beside it.
+    const ofPrograms = claims.filter(({ isOfProgram }) => isOfProgram);
+    const others = claims.filter(({ rank, isOfProgram }) => rank === best && !isOfProgram);
+    const likely = [...ofPrograms, ...others];
     return [likely, likely.some(({ isMixed }) => isMixed)];
   }
 
