@@ -1,7 +1,7 @@
 import { nameFolder } from "../reading/folders-of.ts";
 import { toLocalDayOfKnownTime } from "../reading/to-local-day.ts";
 import { recordOf, textOf } from "../values.ts";
-import { describeRecurrence } from "./describe-recurrence.ts";
+import { describeEnd, describeRecurrence } from "./describe-recurrence.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -97,16 +97,24 @@ function readFromMailbox(properties: Fields, original: Fields): CalendarEvent {
   };
 }
 
+/** The appointment to which a mail invites, or which it accepts, declines or cancels. Null for all else. */
+export function readInvitation({ entity }: Fields): CalendarEvent | null {
+  const { appointment } = recordOf(recordOf(entity).properties);
+  return appointment ? readFromMailbox(recordOf(appointment), {}) : null;
+}
+
 /** Of an appointment in a mailbox, this text below it says the same once more, for programs. */
 export const isToldByEvent = (text: string, { processed_data }: Fields): boolean =>
   recordOf(processed_data).blockType === "calendar-details" && text.startsWith("Start: ");
 
-/** "Every Tuesday from 8:00 AM to 8:30 AM, (UTC+01:00) Amsterdam", which holds wherever one reads it. */
-function writeRecurrence({ recurrence, recurrence_time_zone }: Fields): string {
+/** "Every Tuesday from 8:00 AM to 8:30 AM, (UTC+01:00) Amsterdam, until 1 Mar 2025", wherever one reads it. */
+function writeRecurrence({ recurrence, recurrence_time_zone, recurrence_end }: Fields): string {
   const text = textOf(recurrence);
   if (!text) return "";
   const sentence = text.charAt(0).toUpperCase() + text.slice(1);
-  return [sentence, textOf(recurrence_time_zone)].filter(Boolean).join(", ");
+  return (
+    [sentence, textOf(recurrence_time_zone)].filter(Boolean).join(", ") + describeEnd(textOf(recurrence_end))
+  );
 }
 
 const readChanges = ({ recurrences }: Fields): ChangedDate[] =>

@@ -54,8 +54,9 @@ function nameDay(text: string): string | [] {
   return ORDINALS[ordinal] ? `the ${ORDINALS[ordinal]} ${name}` : name;
 }
 
-function describeEnd(until: string): string {
-  const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)/.exec(until) ?? [];
+/** ", until 1 Mar 2025", from a day as calendars write it. */
+export function describeEnd(until: string): string {
+  const [, year, month, day] = /^(\d{4})-?(\d\d)-?(\d\d)/.exec(until) ?? [];
   return year ? `, until ${dayFormat.format(new Date(Number(year), Number(month) - 1, Number(day)))}` : "";
 }
 

@@ -20,6 +20,11 @@ it.each([
     "~~Room 5~~ Room 7\n\n~~Bring [tea](https://a.example)~~",
   ],
   ["what nobody sees", "<p>a<span hidden><s>b</s></span><style>c</style> d</p>", "a d"],
+  [
+    "lists",
+    "<ul><li>a<li> <p><a href='https://a.example'>b</a></p></ul><ol start=2><li>c</li> <li>d</ol>",
+    "- a\n\n- [b](https://a.example)\n\n2. c\n3. d",
+  ],
   ["what would run", "<a href='javascript:x'>a</a>", "a"],
 ])("reads %s", (_, description, text) => {
   expect(writeText(read(description))).toBe(text);

@@ -7,6 +7,7 @@ import type { PlainRecord } from "../values.ts";
 const MARKUP =
   /<(?:a|b|br|del|div|em|font|h[1-6]|html|i|li|ol|p|pre|s|span|strike|strong|table|u|ul)\b[^<>]*>/i;
 const CROSSED_OUT: readonly string[] = ["s", "del", "strike"];
+const LINES: readonly string[] = ["p", "div"];
 const BEGINS_NOTE = "\u0001";
 const ENDS_NOTE = "\u0002";
 // biome-ignore lint/suspicious/noControlCharactersInRegex: those above.
@@ -43,7 +44,8 @@ export function readDescription(description: string, parse: (html: string) => Ro
 /** Puts the number of each mark before and behind its words, since only the text as a whole tells their places. */
 function noteMarks(tree: Root): PlainRecord[] {
   const marks: PlainRecord[] = [];
-  visit(tree, "element", (element) => {
+  visit(tree, "element", (element, _index, parent) => {
+    if (element.tagName === "li") beginItem(element, parent);
     const mark = markOf(element);
     if (!mark) return;
     const note = { type: "text", value: BEGINS_NOTE + marks.length + ENDS_NOTE } as const;
@@ -51,6 +53,19 @@ function noteMarks(tree: Root): PlainRecord[] {
     marks.push(mark);
   });
   return marks;
+}
+
+/** Writes the sign of the item into the line that it begins. */
+function beginItem(item: Element, list: Root | Element | undefined): void {
+  const first = item.children.find((child) => child.type !== "text" || child.value.trim() !== "");
+  const line = first?.type === "element" && LINES.includes(first.tagName) ? first : item;
+  line.children = [{ type: "text", value: signOf(item, list) }, ...line.children];
+}
+
+function signOf(item: Element, list: Root | Element | undefined): string {
+  if (list?.type !== "element" || list.tagName !== "ol") return "- ";
+  const items = list.children.filter((child) => child.type === "element" && child.tagName === "li");
+  return `${(Number(list.properties.start) || 1) + items.indexOf(item)}. `;
 }
 
 function markOf({ tagName, properties: { href } }: Element): PlainRecord | undefined {

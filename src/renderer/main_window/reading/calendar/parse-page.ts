@@ -10,6 +10,11 @@ const contentOf = (parent: Node): ElementContent[] =>
   [...parent.childNodes].flatMap((node): ElementContent | [] => {
     if (node instanceof Text) return { type: "text", value: node.data };
     if (!(node instanceof Element)) return [];
-    const properties = { href: node.getAttribute("href") ?? undefined };
+    const valueOf = (name: string) => node.getAttribute(name) ?? undefined;
+    const properties = {
+      href: valueOf("href"),
+      start: valueOf("start"),
+      hidden: node.hasAttribute("hidden"),
+    };
     return { type: "element", tagName: node.localName, properties, children: contentOf(node) };
   });
