@@ -36,16 +36,16 @@ export function explainUnpacked(archiveName: string, files: readonly ExportNode[
 }
 
 /** For what lies beside the files of a program that an import reads. */
-export function explainBesideProgram(files: readonly ExportNode[]): Refusal {
+export function explainBesideProgram(files: readonly ExportNode[], isAll: boolean): Refusal {
   const endings = nameEndings(files);
-  if (files.length === 1) {
+  if (files.length === 1 && isAll) {
     return advise(
       `1 file stays out${endings}. It seems to be the program’s.`,
       "If it is yours, drop it by itself.",
     );
   }
   return advise(
-    `${files.length.toLocaleString("en")} files stay out${endings}. They seem to be the program’s.`,
+    `${isAll ? "" : "More than "}${files.length.toLocaleString("en")} files stay out${endings}. They seem to be the program’s.`,
     "If some are yours, drop these by themselves.",
   );
 }

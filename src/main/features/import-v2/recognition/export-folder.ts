@@ -36,7 +36,7 @@ const COMPANIONS: Readonly<Record<string, RegExp>> = {
   [IMESSAGE.id]: /^(?:Attachments|chat\.db-shm|(?:Info|Status)\.plist|[\da-f]{2}|[\da-f]{40})$/,
   [TELEGRAM.id]:
     /^(?:chats|contacts|files|images|lists|photos|profile_pictures|round_video_messages|stickers|stories|video_files|voice_messages)$/,
-  [X_TWITTER.id]: /^assets$/,
+  [X_TWITTER.id]: /^(?:assets|README\.txt|[a-z-]+\.js|[a-z_]+_media)$/,
 };
 
 export interface ExportFolder {

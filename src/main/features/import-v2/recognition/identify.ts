@@ -21,8 +21,8 @@ export type Proof =
 export const LOOKED_AT_BYTES = 1024 * 1024;
 
 export const ROAM_JSON = advise("This is Roam's JSON.", "In Roam's Export All, choose EDN.");
-/** Programs have files of this name, too. */
-const POSTS = "tweet.js";
+/** Of an older archive of X. Programs have files of this name, too. */
+export const POSTS = "tweet.js";
 const SAMPLE_SIZE = 20;
 const TEXTS = [".json", ".csv", ".txt"];
 /** Maybe after a byte-order mark. */

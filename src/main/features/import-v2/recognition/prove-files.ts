@@ -1,7 +1,7 @@
-import { extname } from "node:path";
+import { basename, dirname, extname } from "node:path";
 import { type ExportNode, listFiles } from "./export-node.ts";
 import { openFileHeads } from "./file-heads.ts";
-import { identify, LOOKED_AT_BYTES, type Proof } from "./identify.ts";
+import { identify, LOOKED_AT_BYTES, POSTS, type Proof } from "./identify.ts";
 import { isOwnName } from "./is-own-name.ts";
 
 /** Files of a folder that may be anybody's are opened only so often, those on top first. */
@@ -36,6 +36,8 @@ function listDoubtful(chosen: ExportNode): readonly ExportNode[] {
   if (!chosen.isDirectory) return files;
   const records = files.filter(({ name }) => /\.(?:json|csv)$/i.test(name));
   const ranks = [
+    // Where they lie in "data", that folder tells enough.
+    files.filter(({ name, path }) => name === POSTS && basename(dirname(path)) !== "data"),
     records.filter(({ name }) => isOwnName(name)),
     files.filter(({ name }) => /\.mbox$/i.test(name)),
     files.filter(({ name }) => extname(name) === ""),

@@ -292,6 +292,22 @@ it.each<[string, readonly PackedFile[], object, object]>([
     },
   ],
   [
+    "an older archive of X beside a program with a file of the same name",
+    [
+      { name: "2019/tweet.js", content: "window.YTD.tweet.part0 = []" },
+      { name: "2019/README.txt" },
+      { name: "2019/tweet_media/1-a.jpg" },
+      { name: "program/tweet.js", content: "import tea" },
+    ],
+    {
+      shares: [
+        ["x-twitter", 3],
+        ["filesystem", 1],
+      ],
+    },
+    { shares: [["x-twitter", 3]] },
+  ],
+  [
     "transcripts",
     [{ name: "a.txt", content: SPEECH }],
     { shares: [["otter", 1]] },

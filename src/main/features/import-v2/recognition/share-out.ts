@@ -253,7 +253,7 @@ class Sharing implements SharedFiles {
     for (const folder of this.#programFolders.toReversed()) {
       const files = this.#take([...this.#left].filter(({ path }) => isInside(folder.path, path)));
       if (files.length === 0) continue;
-      this.remainders.push({ of: folder, files, refusal: explainBesideProgram(files) });
+      this.remainders.push({ of: folder, files, refusal: explainBesideProgram(files, !this.#chosen.isPart) });
     }
   }
 
