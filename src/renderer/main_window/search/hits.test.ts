@@ -169,4 +169,9 @@ it("tells of an appointment in a mailbox as people read it", () => {
   expect(hit!.time).toBe(Date.UTC(2011, 5, 22, 5, 30));
   // Shown where the title was found.
   expect(hit!.document.appointment).toMatch(/2011.* · Room 5$/);
+  const { properties: appointment } = entry.metadata.entity;
+  const mail = { ...entry, metadata: { entity: { type: "Email", properties: { appointment } } } };
+  const [invitation] = toHits(found as unknown as Found, [mail as unknown as Found[number]["row"]], "room");
+  expect(textOf(invitation!.excerpt)).toMatch(/2011.* · Room 5$/);
+  expect(invitation!.time).toBe(5);
 });

@@ -1,4 +1,8 @@
-import { isToldByEvent, readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
+import {
+  isToldByEvent,
+  readCalendarEvent,
+  readInvitation,
+} from "../../../../shared/calendar/calendar-event.ts";
 import { readContactLine } from "../../../../shared/contacts/contact-line.ts";
 import type { FtsSearchResponse } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
@@ -37,7 +41,7 @@ export interface Hit {
     readonly _id: number;
     readonly sourceUid: string;
     readonly title: readonly Piece[];
-    /** When and where an appointment is. */
+    /** When and where an appointment is, or the one that a mail is about. */
     readonly appointment?: string;
   };
   /** Found in the document's title, or in a text that only repeats it. */
@@ -81,6 +85,7 @@ export function toHits(
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
     const event = readCalendarEvent(document.metadata);
+    const appointment = event ?? readInvitation(document.metadata);
     const speaker =
       path
         .map(({ metadata }) => readSpeaker(metadata)?.name || readSpeakerAbove(metadata))
@@ -98,7 +103,7 @@ export function toHits(
         _id: document._id,
         sourceUid: document.sourceUid,
         title: markMatches(title, search),
-        ...(event && { appointment: writeWhenAndWhere(event) }),
+        ...(appointment && { appointment: writeWhenAndWhere(appointment) }),
       },
       isTitle: repeatsTitle(text, title) || (document === row && !saysMore(excerpt, title, search)),
       excerpt,
@@ -173,9 +178,9 @@ function findRepeated({ said, excerpt }: Hit, parts: readonly Hit[]) {
 export const textOf = (pieces: readonly Piece[]): string => pieces.map(({ text }) => text).join("");
 
 /** What an appointment of a mailbox keeps for programs, as people read it. */
-function tellEvent({ content, metadata }: UiBlock, appointment: UiBlock): string | undefined {
+function tellEvent({ content, metadata }: UiBlock, document: UiBlock): string | undefined {
   if (!isToldByEvent(content, metadata)) return undefined;
-  const event = readCalendarEvent(appointment.metadata);
+  const event = readCalendarEvent(document.metadata) ?? readInvitation(document.metadata);
   return event
     ? [writeWhenAndWhere(event), ...event.guests, event.folder].filter(Boolean).join(" · ")
     : undefined;

@@ -292,6 +292,16 @@ it("tells when and where an event is, also when it is exported alone", async () 
   expect(asPage.files[0]).toContain('bring <a href="https://a.org/_x_">the scores</a>.');
 });
 
+it("tells when and where the meeting is that a mail cancels", async () => {
+  vi.stubEnv("TZ", "Europe/Berlin");
+  const appointment = { startDate: "2024-03-12T16:00:00.000Z", location: "Room 5" };
+  const metadata = details("Email", { appointment });
+  const { files } = await render([{ id: 1, content: "Canceled: Board", metadata }]);
+  expect(bodyOf(files[0]!)).toBe(
+    "# Canceled: Board\n\nWhen: Tue, 12 March 2024 at 17:00 (Europe/Berlin)  \nWhere: Room 5\n",
+  );
+});
+
 it("tells an appointment of Outlook once, in the time of this computer", async () => {
   vi.stubEnv("TZ", "Europe/Berlin");
   const startDate = "2024-03-01T09:00:00.000Z";

@@ -1,4 +1,4 @@
-import { readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { readCalendarEvent, readInvitation } from "../../../../../shared/calendar/calendar-event.ts";
 import { unreadLinesOf } from "../../../../../shared/reading/unread-parts.ts";
 import { writeDetail } from "../../../../../shared/reading/write-detail.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
@@ -7,8 +7,9 @@ import type { DocumentRow } from "../working-database/rows.ts";
 import { textOf } from "./exported-tree.ts";
 import { timeOf } from "./time-of.ts";
 
-const DETAILED = /"entity":\{"type":"(?:Bookmark|Event|Post)"|"is_locked":true|"unreadParts":/;
-const TOLD_IN_TABLE = /"entity":\{"type":"Event"|"unreadParts":/;
+const DETAILED =
+  /"entity":\{"type":"(?:Bookmark|Event|Post)"|"appointment":\{|"is_locked":true|"unreadParts":/;
+const TOLD_IN_TABLE = /"entity":\{"type":"Event"|"appointment":\{|"unreadParts":/;
 const LOCKED = "This was locked when it was imported.";
 const WEB_ADDRESS = /^((?:[^:\n]+: )?)(https?:\/\/[^\s<>]+)$/i;
 const LINK = /(\[[^[\]]+\]\((?:https?:\/\/|mailto:)[^\s()<>]+\))/i;
@@ -32,8 +33,8 @@ export function cutAtLinks(line: string): LinePiece[] {
 }
 
 /**
- * Bookmarks, events and posts don't say in their texts where they lead to, or when they are, locked notes have no text,
- * and of some entries a part can't be read. That follows below.
+ * Bookmarks, events, invitations and posts don't say in their texts where they lead to, or when they are, locked notes
+ * have no text, and of some entries a part can't be read. That follows below.
  */
 export function* writeDetails(
   rows: Iterable<DocumentRow>,
@@ -72,10 +73,9 @@ function describeEntity({ depth, content }: DocumentRow, record: PlainRecord): s
   if (isRecord(processed_data) && processed_data.is_locked === true) return [LOCKED];
   if (!isRecord(entity) || !isRecord(entity.properties)) return [];
   const { properties } = entity;
-  if (entity.type === "Event") {
-    const event = readCalendarEvent({ entity, original });
-    return event ? describeEvent(event) : [];
-  }
+  const event =
+    entity.type === "Event" ? readCalendarEvent({ entity, original }) : readInvitation({ entity });
+  if (event) return describeEvent(event);
   if (entity.type === "Post") {
     const time = timeOf(record);
     return time ? [`Posted: ${time}`] : [];

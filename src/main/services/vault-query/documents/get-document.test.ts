@@ -318,6 +318,16 @@ it("begins a mail with who wrote to whom and when, and an appointment with its t
     ].join("\n"),
   ]);
 
+  const appointment = { startDate: new Date(2024, 2, 12, 17).toISOString(), location: "Room 5" };
+  const cancelled = addEntry("Canceled: Board", {
+    type: "Email",
+    properties: { from: "a@b.org", appointment },
+  });
+  const [invitation] = await readFirst(cancelled);
+  expect(invitation).toMatch(
+    /\nSubject: Canceled: Board\nWhen: Tue, 12 March 2024.* 17:00 .*\nWhere: Room 5$/,
+  );
+
   const [start_datetime, end_datetime] = [9, 10].map((hour) => new Date(2024, 2, 15, hour).toISOString());
   const properties = {
     start_datetime,

@@ -1,10 +1,14 @@
-import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import {
+  type CalendarEvent,
+  readCalendarEvent,
+  readInvitation,
+} from "../../../../../shared/calendar/calendar-event.ts";
 import type { PlainRecord } from "../../../../../shared/values.ts";
 import { describeEvent } from "../../../libs/describe-event.ts";
 import { writeClock, writeLocalDay } from "./write-local-time.ts";
 
 export interface Appointment {
-  /** When it begins: "2024-01-31 10:00", or the day alone. */
+  /** When it begins: "2024-01-31 10:00", or the day alone. A mail about it has a time of its own. */
   readonly start: string | undefined;
   /** From when until when, how often and where, line by line. */
   readonly time: readonly string[];
@@ -12,12 +16,13 @@ export interface Appointment {
   readonly details: readonly string[];
 }
 
-/** Nothing for what is no appointment. */
+/** Nothing for what neither is an appointment nor a mail about one. */
 export function describeAppointment(metadata: PlainRecord): Appointment | undefined {
-  const event = readCalendarEvent(metadata);
+  const ownEvent = readCalendarEvent(metadata);
+  const event = ownEvent ?? readInvitation(metadata);
   if (!event) return undefined;
   return {
-    start: event.start ? writeStart(event.start.getTime(), event) : undefined,
+    start: ownEvent?.start ? writeStart(ownEvent.start.getTime(), ownEvent) : undefined,
     time: describe({
       ...event,
       organizer: "",

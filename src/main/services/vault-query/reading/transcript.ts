@@ -41,7 +41,7 @@ export class Transcript {
 /** With all that stands at its top. Nothing for other texts. */
 export function describeMailOrAppointment(metadata: PlainRecord, title: string): string | undefined {
   const mail = describeMail(metadata, title);
-  if (mail.length > 0) return mail.join("\n");
   const appointment = describeAppointment(metadata);
-  return appointment && [title, ...appointment.details].join("\n");
+  if (mail.length === 0 && !appointment) return undefined;
+  return [...(mail.length > 0 ? mail : [title]), ...(appointment?.details ?? [])].join("\n");
 }

@@ -2,6 +2,7 @@ import {
   type CalendarEvent,
   isToldByEvent,
   readCalendarEvent,
+  readInvitation,
 } from "../../../../../shared/calendar/calendar-event.ts";
 import {
   type ContactLine,
@@ -114,6 +115,8 @@ export interface DocumentRow {
   readonly contactDetail: ContactLine | null;
   /** It is an entry of a calendar. */
   readonly event: CalendarEvent | null;
+  /** It begins a mail about this one. */
+  readonly invitation: CalendarEvent | null;
   readonly isCalendar: boolean;
   /** It is a chat between people, whose latest messages matter most. */
   readonly isChat: boolean;
@@ -243,6 +246,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     contact: readContact(shape, properties, block.content),
     contactDetail,
     event,
+    invitation: readInvitation(metadata),
     isCalendar: isCalendar(metadata),
     isChat: entity.subtype === "human-dialogue",
     notes: entity.type === "Message" ? readMessageNotes(metadata, properties) : null,

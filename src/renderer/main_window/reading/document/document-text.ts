@@ -56,7 +56,9 @@ const nameSpeaker = ({ speaker, moment }: DocumentRow): string =>
   moment ? `${speaker!.name}, ${moment}` : speaker!.name;
 
 /** Of what has a form of its own on the screen, the text holds only a part. */
-function writeCard({ source, event, contactDetail, bookmark }: DocumentRow): string | undefined {
+function writeCard(row: DocumentRow): string | undefined {
+  const { source, contactDetail, bookmark } = row;
+  const event = row.event ?? row.invitation;
   if (contactDetail) return `${contactDetail.label}: ${contactDetail.value}`;
   if (bookmark && !source.includes(bookmark)) return `${source}\n${bookmark}`;
   return event ? [source, ...writeEvent(event)].join("\n") : undefined;

@@ -1,9 +1,11 @@
 import { Paperclip } from "lucide-react";
 import { useState } from "react";
 import type { Mail } from "../../../../../shared/reading/mail.ts";
+import { withoutOverrides } from "../../content/content-tree.ts";
 import { Attachments } from "../../content/media/attachments.tsx";
 import { readMediaFile } from "../../content/media/media-file.ts";
 import { Button } from "../../primitives/button.tsx";
+import { writeEvent } from "../calendar/write-event.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { FolderLinks } from "../folder-links.tsx";
 import { OtherMails } from "./conversation.tsx";
@@ -27,6 +29,15 @@ export function MailHeader({ row, mail }: MailHeaderProps) {
       <OtherMails of={row.id} side="earlier" />
       <Correspondents mail={mail} />
       <FolderLinks row={row} />
+      {row.invitation && (
+        <div className="pt-4 text-sm text-text-secondary">
+          {writeEvent(row.invitation).map((line) => (
+            <p key={line} dir="auto" className="wrap-anywhere">
+              {withoutOverrides(line)}
+            </p>
+          ))}
+        </div>
+      )}
       {row.attachments.length > 0 && <Files files={row.attachments} />}
     </header>
   );

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it } from "vitest";
-import { readCalendarEvent } from "../../../../../../../shared/calendar/calendar-event.ts";
+import { readCalendarEvent, readInvitation } from "../../../../../../../shared/calendar/calendar-event.ts";
 import { tempFolder } from "../../../../../libs/testing/temp-folder.ts";
 import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import { createPluginContext, runPlugin } from "../../../framework/testing/run-plugin.ts";
@@ -27,7 +27,7 @@ async function importArchive(
   const run = await createPluginContext(folder);
   const plugin = new OutlookPstPluginV2(fakeArchive(root));
   const metadataOf = (uid: string) => known?.[uid];
-  const find = (uid: string) => metadataOf(uid) && { uid };
+  const find = (uid: string) => metadataOf(uid) && { uid, mtime: SENT.getTime() };
   const context = { ...run.context, ...(known && { knownBlocks: { find, metadataOf } as KnownBlocks }) };
   return { ...run, ...(await runPlugin(plugin, join(folder, name), context)) };
 }
@@ -192,7 +192,10 @@ it("leaves an appointment the name by which the vault tells it from its invitati
   ]);
 });
 
-it("tells how an appointment comes again, and which of its dates were changed", async () => {
+it.each([
+  ["until when", new Date("2020-06-24T22:00:00Z"), /, until .*25.*2020$/],
+  ["that it has no end", new Date("4500-08-31T23:59:00Z"), /Amsterdam$/],
+])("tells how an appointment comes again, %s, and its changed dates", async (_, recurrenceEnd, end) => {
   const changed = (facts: Parameters<typeof fakeItem>[0], files?: Parameters<typeof fakeItem>[1]) => ({
     name: "message.eml",
     changedDate: fakeItem(facts, files),
@@ -206,6 +209,7 @@ it("tells how an appointment comes again, and which of its dates were changed", 
       repeats: "",
       recurrence: "every Thursday from 8:00 to 8:30",
       recurrenceTimeZone: "(UTC+01:00) Amsterdam",
+      recurrenceEnd,
     },
     [
       plan,
@@ -223,12 +227,13 @@ it("tells how an appointment comes again, and which of its dates were changed", 
     ["map.txt", "Choir", 2],
   ]);
   expect(readCalendarEvent(blocks[3]!.metadata)).toMatchObject({
-    recurrence: "Every Thursday from 8:00 to 8:30, (UTC+01:00) Amsterdam",
+    recurrence: expect.stringMatching(/^Every Thursday from 8:00 to 8:30, \(UTC\+01:00\) Amsterdam/),
     changes: [
       { start: new Date("2020-01-09T09:00:00Z"), title: "Choir" },
       { start: new Date("2020-01-16T03:00:00Z"), title: "Concert" },
     ],
   });
+  expect(readCalendarEvent(blocks[3]!.metadata)?.recurrence).toMatch(end);
 });
 
 it("takes invitations and the answers to them for mails", async () => {
@@ -237,7 +242,6 @@ it("takes invitations and the answers to them for mails", async () => {
     subject: "Declined: Board meeting",
     senderName: "Ann",
     text: "I’m in Rome, ask Carla instead.",
-    start: SENT,
   };
   const { blocks } = await importArchive({ items: [fakeItem(answer)] });
   expect(placesOf(blocks).slice(3)).toEqual([
@@ -246,6 +250,60 @@ it("takes invitations and the answers to them for mails", async () => {
     [answer.text, answer.subject, 0],
   ]);
   expect(blocks[3]!.metadata.entity.properties).toMatchObject({ from_name: "Ann" });
+});
+
+it("tells of an invitation when and where to meet, as of the appointment itself", async () => {
+  const start = new Date("2024-03-12T17:00:00Z");
+  const cancellation = {
+    messageClass: "IPM.Schedule.Meeting.Canceled",
+    subject: "Canceled: Board meeting",
+    start,
+    location: "Room 5",
+  };
+  const plan = { name: "plan.txt", read: () => Buffer.from("plan") };
+  const { blocks } = await importArchive({ items: [fakeItem(cancellation, [plan])] });
+  const { subject } = cancellation;
+  expect(placesOf(blocks).slice(3)).toEqual([
+    [subject, "emails", 0],
+    [subject, subject, 0],
+    ["(empty)", subject, 0],
+    [expect.stringMatching(/^Start: 2024-03-12T17.*\nLocation: Room 5\n/), subject, 1],
+    ["plan.txt", subject, 1],
+  ]);
+  expect(readInvitation(blocks[3]!.metadata)).toMatchObject({ start, location: "Room 5" });
+  expect(readCalendarEvent(blocks[3]!.metadata)).toBeNull();
+});
+
+it("reads all numbers and addresses of a contact, and the birthday", async () => {
+  const card = {
+    displayName: "Bertha",
+    homePhone: "1",
+    primaryPhone: "2",
+    businessFax: "3",
+    postalAddress: "Mill 1",
+    workAddress: "Mill 1",
+    homeAddress: "Lane 2",
+    // Midnight in Berlin.
+    birthdayElsewhere: new Date("1970-01-30T23:00:00Z"),
+    nickname: "Bee",
+    webPage: "bee.example",
+    personalWebPage: "bee.example",
+  };
+  const { blocks } = await importArchive({ items: [contact(card)] });
+  const details = blocks.slice(4).map(({ content }) => content);
+  expect(details.join(", ")).toBe(
+    "home: 1, primary: 2, work fax: 3, work: Mill 1, home: Lane 2, bee.example, 1970-01-31, Bee",
+  );
+  expect(blocks[3]!.metadata.entity.properties).toMatchObject({ phone: "1", nickname: "Bee" });
+});
+
+it("has people hear only of items that were changed, though the archive is another one each time", async () => {
+  const items = [contact({ displayName: "Ann", modification: SENT }), contact({ displayName: "Bob" })];
+  const { blocks } = await importArchive({ items });
+  const known = Object.fromEntries(blocks.map(({ source_uid }) => [source_uid, {}]));
+  const { context } = await importArchive({ items }, "mail.pst", known);
+  const [ann] = blocks.filter(({ content }) => content === "Ann");
+  expect(context.tempDb.all("SELECT source_uid FROM same_file")).toEqual([{ source_uid: ann!.source_uid }]);
 });
 
 it("goes on after what is damaged, and has an update keep it", async () => {

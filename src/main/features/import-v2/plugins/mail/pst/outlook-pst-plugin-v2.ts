@@ -4,6 +4,7 @@ import type { PluginBlockOutput } from "../../../framework/plugin-block-output.t
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { SourceArchiveDescriptor } from "../../../framework/source-archive.ts";
+import { noteSameFile } from "../../../pipeline/repairs/mark-repairs.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import { withSourceFile } from "../../../shared/with-source-file.ts";
 import { storedNameOf } from "./blocks/attachment-entity.ts";
@@ -117,6 +118,10 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     const { bodies, collectedResources, source } = this.#state;
     const { holder, blocks, attachmentBlocks } = buildItemBlocks(record, sequence, bodies);
     if (record.isIncomplete) context.reportUnread({ uid: holder });
+    // The archive itself changes whenever Outlook is used.
+    const known = context.knownBlocks?.find(record.sourceUid);
+    if (known?.mtime && known.mtime === record.mtime.getTime())
+      noteSameFile(context.tempDb, record.sourceUid);
     for (const [index, attachment] of record.attachments.entries()) {
       const facts = { ...attachment, originalName: storedNameOf(attachment) };
       const { source_uid } = attachmentBlocks[index]!;

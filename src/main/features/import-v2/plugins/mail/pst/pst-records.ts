@@ -31,6 +31,20 @@ export interface PstBodies {
   readonly bodyRtf: string;
 }
 
+/** When and where people meet. */
+export interface PstAppointment {
+  readonly startTime: Date | null;
+  readonly endTime: Date | null;
+  readonly location: string;
+  /** It takes whole days, from and to the midnights of wherever it was entered. */
+  readonly isAllDay: boolean;
+  /** How it comes again, as Outlook words it, and the time zone in which that holds. Both are empty if it doesn't. */
+  readonly recurrence: string;
+  readonly recurrenceTimeZone: string;
+  /** On which day it comes for the last time, such as "2024-01-31". Empty if it has no end. */
+  readonly recurrenceEnd: string;
+}
+
 export interface PstEmailRecord extends AnyPstRecord, PstBodies {
   readonly kind: "email";
   readonly threadId: string;
@@ -41,6 +55,8 @@ export interface PstEmailRecord extends AnyPstRecord, PstBodies {
   readonly bcc: readonly string[];
   readonly internetMessageId: string;
   readonly conversationTopic: string;
+  /** To which it invites, or which it accepts, declines or cancels. */
+  readonly appointment?: PstAppointment;
 }
 
 /** Of a series of appointments, a single date that differs from the others. */
@@ -51,18 +67,10 @@ export interface PstChangedDate {
 }
 
 /** Its body stays in the archive. */
-export interface PstCalendarRecord extends AnyPstRecord {
+export interface PstCalendarRecord extends AnyPstRecord, PstAppointment {
   readonly kind: "calendar";
-  readonly startTime: Date | null;
-  readonly endTime: Date | null;
-  /** It takes whole days, from and to the midnights of wherever it was entered. */
-  readonly isAllDay: boolean;
-  readonly location: string;
   readonly requiredAttendees: string;
   readonly optionalAttendees: string;
-  /** How it comes again, as Outlook words it, and the time zone in which that holds. Both are empty if it doesn't. */
-  readonly recurrence: string;
-  readonly recurrenceTimeZone: string;
   readonly changedDates: readonly PstChangedDate[];
   readonly bodyText: string;
 }
@@ -78,6 +86,23 @@ export interface PstContactRecord extends AnyPstRecord {
   readonly postalAddress: string;
   readonly emailAddresses: readonly string[];
   readonly phones: { readonly mobile: string; readonly business: string; readonly home: string };
+  readonly more: MoreOfContact;
+}
+
+/** What a contact says besides that by which it is told from others. */
+export interface MoreOfContact {
+  /** Besides the three above. */
+  readonly phones: readonly LabelledText[];
+  readonly addresses: readonly LabelledText[];
+  readonly nickname: string;
+  /** Such as "1970-01-31". */
+  readonly birthday: string;
+  readonly webPages: readonly string[];
+}
+
+interface LabelledText {
+  readonly value: string;
+  readonly label: string;
 }
 
 export type PstRecord = PstEmailRecord | PstCalendarRecord | PstContactRecord;

@@ -32,11 +32,16 @@ export function buildItemBlocks(record: PstRecord, sequence: number, bodies: Bod
 function buildOwnBlocks(record: PstRecord, sequence: number, bodies: BodyResolver) {
   const { sourceUid } = record;
   if (record.kind === "email") {
-    const blocks = buildEmailBlocks(record, bodies.readBody(record), sequence);
-    return { holder: envelopeUidOf(record), blocks, firstAttachment: blocks.length - 2 };
+    const appointment = record.appointment && inWholeDays(record.appointment);
+    const email = { ...record, ...(appointment && { appointment }) };
+    const blocks = buildEmailBlocks(email, bodies.readBody(record), sequence);
+    const firstAttachment = blocks.length - 2;
+    // Behind the envelope.
+    if (appointment) blocks.push(buildCalendarDetailsBlock({ ...record, ...appointment }, 1));
+    return { holder: envelopeUidOf(record), blocks, firstAttachment };
   }
   if (record.kind === "calendar") {
-    const event = inWholeDays(record);
+    const event = { ...inWholeDays(record), changedDates: record.changedDates.map(inWholeDays) };
     const blocks = [buildCalendarItemBlock(event, sequence), buildCalendarDetailsBlock(event)];
     return { holder: sourceUid, blocks, firstAttachment: 1 };
   }

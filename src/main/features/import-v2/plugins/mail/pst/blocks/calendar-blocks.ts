@@ -1,6 +1,6 @@
 import type { PluginBlockOutput } from "../../../../framework/plugin-block-output.ts";
 import { DocumentShapes } from "../../../../shared/vocabulary/shapes.ts";
-import type { PstCalendarRecord, PstChangedDate } from "../pst-records.ts";
+import type { PstAppointment, PstCalendarRecord, PstChangedDate } from "../pst-records.ts";
 import { extractCalendarEntity, PLATFORM } from "./pst-entities.ts";
 import { ROOT_IDS } from "./root-blocks.ts";
 
@@ -42,13 +42,18 @@ function describeChange({ startTime, isAllDay, subject }: PstChangedDate, index:
   return [start ?? String(index), { start, summary: subject, ...(isAllDay && { datetype: "date" }) }];
 }
 
-export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlockOutput {
+type Detailed = PstAppointment &
+  Pick<PstCalendarRecord, "sourceUid" | "ctime" | "mtime" | "messageClass" | "originalFolderPath"> &
+  Partial<Pick<PstCalendarRecord, "requiredAttendees" | "optionalAttendees">>;
+
+/** By this text, searches find an appointment, and the mails about it. */
+export function buildCalendarDetailsBlock(event: Detailed, sequence = 0): PluginBlockOutput {
   const { sourceUid, ctime, mtime, messageClass, isAllDay } = event;
   return {
     source_uid: `${sourceUid}:details`,
     content: describeEvent(event),
     container: sourceUid,
-    sequence: 0,
+    sequence,
     ctime,
     mtime,
     structure_type: "sequence",
@@ -62,7 +67,7 @@ export function buildCalendarDetailsBlock(event: PstCalendarRecord): PluginBlock
   };
 }
 
-function describeEvent(event: PstCalendarRecord): string {
+function describeEvent(event: Detailed): string {
   const { startTime, endTime, location, requiredAttendees, optionalAttendees, originalFolderPath } = event;
   const details = [
     ["Start", startTime?.toISOString()],

@@ -5,7 +5,7 @@ import { extractContactEntity, PLATFORM } from "./pst-entities.ts";
 import { ROOT_IDS } from "./root-blocks.ts";
 
 export function buildContactItemBlock(contact: PstContactRecord, sequence: number): PluginBlockOutput {
-  const { sourceUid, subject, ctime, mtime } = contact;
+  const { sourceUid, subject, ctime, mtime, more } = contact;
   const { messageClass, originalFolderPath } = contact;
   return {
     source_uid: sourceUid,
@@ -17,6 +17,7 @@ export function buildContactItemBlock(contact: PstContactRecord, sequence: numbe
     structure_type: "tree",
     is_boundary: true,
     is_entry: true,
+    ...(more.birthday && { additional_dates: { birthday: new Date(more.birthday) } }),
     metadata: {
       ...extractContactEntity(contact),
       original: { messageClass, ...cardOf(contact), originalFolderPath },
@@ -25,7 +26,7 @@ export function buildContactItemBlock(contact: PstContactRecord, sequence: numbe
   };
 }
 
-/** What a contact says, as its block keeps it. */
+/** By which a contact is told from others of its name, as its block keeps it. */
 export function cardOf(contact: PstContactRecord) {
   const { displayName, givenName, surname, companyName, title } = contact;
   const { emailAddresses, phones, postalAddress } = contact;
@@ -33,11 +34,12 @@ export function cardOf(contact: PstContactRecord) {
 }
 
 export function buildContactDetails(contact: PstContactRecord): PluginBlockOutput[] {
-  const { sourceUid, ctime, mtime, emailAddresses, phones, postalAddress, companyName, title } = contact;
+  const { sourceUid, ctime, mtime, emailAddresses, phones, companyName, title, more } = contact;
   const numbers = [
     { value: phones.mobile, label: "mobile" },
     { value: phones.business, label: "work" },
     { value: phones.home, label: "home" },
+    ...more.phones,
   ];
   return buildContactDetailBlocks({
     parentSourceUid: sourceUid,
@@ -46,6 +48,9 @@ export function buildContactDetails(contact: PstContactRecord): PluginBlockOutpu
     organization: { name: companyName, title },
     emails: emailAddresses.map((value, index) => ({ value, label: "other", is_primary: index === 0 })),
     phones: numbers.filter(({ value }) => value).map((phone) => ({ ...phone, is_primary: false })),
-    addresses: postalAddress ? [{ formatted: postalAddress, label: "other" }] : [],
+    addresses: more.addresses.map(({ value, label }) => ({ formatted: value, label })),
+    urls: more.webPages.map((value) => ({ value })),
+    birthday: more.birthday,
+    nicknames: more.nickname ? [more.nickname] : [],
   });
 }

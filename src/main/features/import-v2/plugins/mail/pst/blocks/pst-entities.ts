@@ -7,7 +7,7 @@ import {
   EventVariants,
   ListShapes,
 } from "../../../../shared/vocabulary/shapes.ts";
-import type { PstCalendarRecord, PstContactRecord, PstEmailRecord } from "../pst-records.ts";
+import type { PstAppointment, PstCalendarRecord, PstContactRecord, PstEmailRecord } from "../pst-records.ts";
 import { fullNameOf } from "../reading/parse-item.ts";
 import { computePropertyFlags } from "./property-flags.ts";
 
@@ -48,6 +48,7 @@ function mapEmailProperties(email: PstEmailRecord, variant: string) {
     message_id: internetMessageId.replace(/^<|>$/g, "") || undefined,
     thread_id: threadId,
     has_attachments: attachments.length > 0,
+    ...(email.appointment && { appointment: mapAppointmentProperties(email.appointment) }),
     platform: PLATFORM,
     variant,
   };
@@ -64,8 +65,7 @@ export function detectEmailSubtype(folderPath: string): "draft" | "sent" | "rece
 }
 
 export function extractCalendarEntity(event: PstCalendarRecord) {
-  const { subject: title, startTime, endTime, isAllDay, location, attachments, bodyText } = event;
-  const { recurrence, recurrenceTimeZone } = event;
+  const { subject: title, attachments, bodyText } = event;
   const variants = detectCalendarVariants(event);
   return {
     entity: {
@@ -74,19 +74,28 @@ export function extractCalendarEntity(event: PstCalendarRecord) {
       ...(variants[0] && { variant: variants[0] }),
       properties: {
         title,
-        startDate: startTime?.toISOString(),
-        endDate: endTime?.toISOString(),
-        location: location || undefined,
+        ...mapAppointmentProperties(event),
         has_attachments: attachments.length > 0,
         platform: PLATFORM,
-        ...(isAllDay && { is_all_day: true }),
-        ...(recurrence && { recurrence }),
-        ...(recurrenceTimeZone && { recurrence_time_zone: recurrenceTimeZone }),
       },
     },
     shape: DocumentShapes.entry.event(variants),
     propertyFlags: computePropertyFlags(attachments, bodyText),
   } satisfies BlockMetadata;
+}
+
+function mapAppointmentProperties(appointment: PstAppointment) {
+  const { startTime, endTime, location, isAllDay } = appointment;
+  const { recurrence, recurrenceTimeZone, recurrenceEnd } = appointment;
+  return {
+    startDate: startTime?.toISOString(),
+    endDate: endTime?.toISOString(),
+    location: location || undefined,
+    ...(isAllDay && { is_all_day: true }),
+    ...(recurrence && { recurrence }),
+    ...(recurrenceTimeZone && { recurrence_time_zone: recurrenceTimeZone }),
+    ...(recurrenceEnd && { recurrence_end: recurrenceEnd }),
+  };
 }
 
 export function detectCalendarVariants(event: PstCalendarRecord): string[] {
@@ -97,8 +106,8 @@ export function detectCalendarVariants(event: PstCalendarRecord): string[] {
 }
 
 export function extractContactEntity(contact: PstContactRecord) {
-  const { displayName, givenName, surname, companyName, title, emailAddresses, phones } = contact;
-  const phone = phones.mobile || phones.business || phones.home;
+  const { displayName, givenName, surname, companyName, title, emailAddresses, phones, more } = contact;
+  const ownPhone = phones.mobile || phones.business || phones.home;
   return {
     entity: {
       type: EntityType.Contact,
@@ -106,13 +115,14 @@ export function extractContactEntity(contact: PstContactRecord) {
       properties: {
         name: displayName || fullNameOf(contact) || undefined,
         email: emailAddresses[0],
-        phone: phone || undefined,
+        phone: ownPhone || more.phones[0]?.value,
         first_name: givenName || undefined,
         last_name: surname || undefined,
         organization: companyName || undefined,
         job_title: title || undefined,
         emails: emailAddresses.length > 0 ? emailAddresses : undefined,
-        phones: phone ? phones : undefined,
+        phones: ownPhone ? phones : undefined,
+        nickname: more.nickname || undefined,
         platform: PLATFORM,
       },
     },

@@ -23,6 +23,13 @@ LongNumber.prototype.valueOf = function (this: Long): number {
   return this.toNumber();
 };
 
+// The reader passes over the last named property, unless something follows it in their list.
+const reader = PSTFile.prototype as unknown as { getData(...from: unknown[]): Buffer };
+const { getData } = reader;
+reader.getData = function (...from) {
+  return Buffer.concat([getData.apply(this, from), Buffer.alloc(1)]);
+};
+
 /** The reader keeps the numbers of named properties for all archives together, but each archive has its own. */
 const shared = PSTFile as unknown as { nodeMap: { constructor: new () => typeof shared.nodeMap } };
 

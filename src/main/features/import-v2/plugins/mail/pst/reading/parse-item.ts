@@ -1,5 +1,8 @@
 import { sourceTimeOrEpoch } from "../../../../framework/source-time-or-epoch.ts";
+import { toDay } from "../blocks/in-whole-days.ts";
 import type {
+  MoreOfContact,
+  PstAppointment,
   PstBodies,
   PstCalendarRecord,
   PstChangedDate,
@@ -8,6 +11,7 @@ import type {
   PstKind,
   PstRecord,
 } from "../pst-records.ts";
+import type { TextProperty } from "./property-numbers.ts";
 import type { PstItem } from "./pst-archive.ts";
 import { buildSourceUid, buildThreadId } from "./source-uid.ts";
 
@@ -28,6 +32,28 @@ export type ParsedItem = PstRecord extends infer Record
 type Parsed<Record extends PstRecord> = Omit<Record, "attachments" | "digests">;
 
 const NO_SUBJECT = "(no subject)";
+
+/** Stands where a date is missing, and for the end of what has none. */
+const NO_YEAR = 4500;
+
+const MORE_PHONES: readonly (readonly [label: string, name: TextProperty])[] = [
+  ["primary", "primaryPhone"],
+  ["work", "secondBusinessPhone"],
+  ["home", "secondHomePhone"],
+  ["company", "companyPhone"],
+  ["assistant", "assistantPhone"],
+  ["callback", "callbackPhone"],
+  ["car", "carPhone"],
+  ["radio", "radioPhone"],
+  ["other", "otherPhone"],
+  ["pager", "pager"],
+  ["work fax", "businessFax"],
+  ["home fax", "homeFax"],
+  ["fax", "otherFax"],
+  ["ISDN", "isdnNumber"],
+  ["telex", "telexNumber"],
+  ["text phone", "textPhone"],
+];
 
 export function parseItem(kind: PstKind, found: FoundItem): ParsedItem {
   if (kind === "email") return parseEmailItem(found);
@@ -71,6 +97,7 @@ function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmai
     bcc: splitAddressList(item.text("bcc")),
     internetMessageId,
     conversationTopic,
+    ...(item.time("start") && { appointment: readAppointment(item) }),
     ...readBodies(item),
   };
 }
@@ -78,10 +105,9 @@ function parseEmailItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstEmai
 function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstCalendarRecord> {
   const subject = subjectOf(item);
   const submitted = item.time("submission");
-  const startTime = item.time("start");
-  const endTime = item.time("end");
+  const appointment = readAppointment(item);
+  const { startTime, endTime, location } = appointment;
   const ctime = sourceTimeOrEpoch(item.time("creation") ?? submitted ?? startTime);
-  const location = item.text("location");
   return {
     kind: "calendar",
     sourceUid: buildSourceUid(
@@ -94,19 +120,31 @@ function parseCalendarItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstC
     ctime,
     mtime: item.time("modification") ?? submitted ?? endTime ?? ctime,
     originalFolderPath: folderPath,
-    startTime,
-    endTime,
-    location,
-    isAllDay: item.flag("allDay") ?? false,
+    ...appointment,
     requiredAttendees: item.text("requiredAttendees"),
     optionalAttendees: item.text("optionalAttendees"),
-    recurrence: item.flag("repeats") ? item.text("recurrence") : "",
-    recurrenceTimeZone: item.flag("repeats") ? item.text("recurrenceTimeZone") : "",
     changedDates: [],
     bodyText: readBody(item, "text") ?? "",
     isIncomplete: false,
   };
 }
+
+function readAppointment(item: PstItem): PstAppointment {
+  const repeats = item.flag("repeats") ?? false;
+  return {
+    startTime: item.time("start"),
+    endTime: item.time("end"),
+    location: item.text("location"),
+    isAllDay: item.flag("allDay") ?? false,
+    recurrence: repeats ? item.text("recurrence") : "",
+    recurrenceTimeZone: repeats ? item.text("recurrenceTimeZone") : "",
+    recurrenceEnd: repeats ? writeDay(item.time("recurrenceEnd")) : "",
+  };
+}
+
+/** "2024-01-31". Days begin at the midnight of wherever they were entered. */
+const writeDay = (time: Date | null): string =>
+  time && time.getUTCFullYear() < NO_YEAR ? toDay(time).toISOString().slice(0, 10) : "";
 
 /** It says only how it differs from the others of its series. */
 export function parseChangedDate(item: PstItem, series: Parsed<PstCalendarRecord>): PstChangedDate {
@@ -125,6 +163,7 @@ function parseContactItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstCo
   const companyName = item.text("companyName");
   const emailAddresses = [item.text("email1"), item.text("email2"), item.text("email3")];
   const mobile = item.text("mobilePhone");
+  const postalAddress = item.text("postalAddress");
   return {
     kind: "contact",
     sourceUid: buildSourceUid(
@@ -142,10 +181,30 @@ function parseContactItem({ item, nodeId, folderPath }: FoundItem): Parsed<PstCo
     surname,
     companyName,
     title: item.text("title"),
-    postalAddress: item.text("postalAddress"),
+    postalAddress,
     emailAddresses: emailAddresses.filter(Boolean),
     phones: { mobile, business: item.text("businessPhone"), home: item.text("homePhone") },
     isIncomplete: false,
+    more: readMoreOfContact(item, postalAddress),
+  };
+}
+
+function readMoreOfContact(item: PstItem, postalAddress: string): MoreOfContact {
+  const addresses = [
+    { value: item.text("workAddress"), label: "work" },
+    { value: item.text("homeAddress"), label: "home" },
+    { value: item.text("otherAddress"), label: "other" },
+  ].filter(({ value }) => value);
+  const isNamed = !postalAddress || addresses.some(({ value }) => value === postalAddress);
+  const webPages = [item.text("webPage"), item.text("businessWebPage"), item.text("personalWebPage")];
+  return {
+    phones: MORE_PHONES.map(([label, name]) => ({ value: item.text(name), label })).filter(
+      ({ value }) => value,
+    ),
+    addresses: isNamed ? addresses : [{ value: postalAddress, label: "other" }, ...addresses],
+    nickname: item.text("nickname"),
+    birthday: writeDay(item.time("birthday") ?? item.time("birthdayElsewhere")),
+    webPages: [...new Set(webPages.filter(Boolean))],
   };
 }
 

@@ -38,9 +38,32 @@ export const TEXT_PROPERTIES = {
   email1: [[ADDRESS, 0x8083]],
   email2: [[ADDRESS, 0x8093]],
   email3: [[ADDRESS, 0x80a3]],
+  workAddress: [[ADDRESS, 0x801b]],
+  homeAddress: [[ADDRESS, 0x801a]],
+  otherAddress: [[ADDRESS, 0x801c]],
   mobilePhone: [0x3a1c],
   businessPhone: [0x3a08],
   homePhone: [0x3a09],
+  primaryPhone: [0x3a1a],
+  secondBusinessPhone: [0x3a1b],
+  secondHomePhone: [0x3a2f],
+  companyPhone: [0x3a57],
+  assistantPhone: [0x3a2e],
+  callbackPhone: [0x3a02],
+  carPhone: [0x3a1e],
+  radioPhone: [0x3a1d],
+  otherPhone: [0x3a1f],
+  pager: [0x3a21],
+  businessFax: [0x3a24],
+  homeFax: [0x3a25],
+  otherFax: [0x3a23],
+  isdnNumber: [0x3a2d],
+  telexNumber: [0x3a2c],
+  textPhone: [0x3a4b],
+  nickname: [0x3a4f],
+  webPage: [[ADDRESS, 0x802b]],
+  businessWebPage: [0x3a51],
+  personalWebPage: [0x3a50],
 } as const satisfies Record<string, readonly PropertyNumber[]>;
 
 export const DATE_PROPERTIES = {
@@ -50,6 +73,11 @@ export const DATE_PROPERTIES = {
   modification: 0x3008,
   start: [APPOINTMENT, 0x820d],
   end: [APPOINTMENT, 0x820e],
+  // The last day of a series.
+  recurrenceEnd: [APPOINTMENT, 0x8236],
+  // Older versions know only the second.
+  birthday: [ADDRESS, 0x80de],
+  birthdayElsewhere: 0x3a42,
 } as const satisfies Record<string, PropertyNumber>;
 
 /** Whether an appointment takes whole days, and whether it comes again. */

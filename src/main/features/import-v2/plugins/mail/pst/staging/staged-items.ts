@@ -111,7 +111,8 @@ export class StagedItems {
 function contentOf(record: PstRecord): string {
   const { messageClass, originalFolderPath, ctime, mtime, attachments, digests, ...content } = record;
   // Names are made of this, and have to stay: what was added to records later is left out.
-  const added = { isAllDay: undefined, recurrence: undefined, recurrenceTimeZone: undefined };
-  const known = { ...content, sourceUid: "", ...added, changedDates: undefined };
+  const ofAppointment = { isAllDay: undefined, recurrence: undefined, recurrenceTimeZone: undefined };
+  const added = { ...ofAppointment, recurrenceEnd: undefined, changedDates: undefined };
+  const known = { ...content, sourceUid: "", ...added, appointment: undefined, more: undefined };
   return JSON.stringify([known, digests]);
 }
