@@ -10,10 +10,10 @@ const contentOf = (parent: Node): ElementContent[] =>
   [...parent.childNodes].flatMap((node): ElementContent | [] => {
     if (node instanceof Text) return { type: "text", value: node.data };
     if (!(node instanceof Element)) return [];
-    const valueOf = (name: string) => node.getAttribute(name) ?? undefined;
+    const attributeOf = (name: string) => node.getAttribute(name) ?? undefined;
     const properties = {
-      href: valueOf("href"),
-      start: valueOf("start"),
+      href: attributeOf("href"),
+      start: attributeOf("start"),
       hidden: node.hasAttribute("hidden"),
     };
     return { type: "element", tagName: node.localName, properties, children: contentOf(node) };
