@@ -20,7 +20,8 @@ export const X_TWITTER: ImportableDatasource = {
       ],
       mainFile: {
         name: "folder “data” with your posts",
-        pattern: /^data$/,
+        // Before about 2020, the posts lay at the top.
+        pattern: /^(?:data|tweet\.js)$/,
         folderOf: /^tweets?\.js$/,
         holds: "Posts and messages",
         neighbours: /^Your archive\.html$/,

@@ -17,3 +17,12 @@ it.each<[string, string, readonly string[]]>([
   writeFiles(folder, Object.fromEntries(files.map((file) => [file, "[]"])));
   expect(await locateExport(folder, kind)).toEqual({ type: "directory", path: join(folder, "export") });
 });
+
+it("takes the folder that was found in an archive, whatever its files are called", async () => {
+  const folder = tempFolder();
+  writeFiles(folder, { "2019/tweet.js": "window.YTD.tweet.part0 = []", "Letter.txt": "" });
+  expect(await locateExport(folder, "x-twitter", "2019")).toEqual({
+    type: "directory",
+    path: join(folder, "2019"),
+  });
+});

@@ -33,7 +33,7 @@ export async function locateExport(folder: string, plugin: string, member = ""):
     const mains = mainFile ? findNamed(entries, importer) : [];
     // The importer would read one of them, and nobody would miss the others.
     if (mainFile?.isWhole && mains.length > 1) throw tellSeveral(mains.map(({ name }) => name));
-    return { type: "directory", path: findCommonFolder(mains.map(({ path }) => dirname(path))) ?? folder };
+    return { type: "directory", path: findCommonFolder(mains.map(({ path }) => dirname(path))) ?? wanted };
   }
   const paths = findNamed(entries, importer).map(({ path }) => path);
   const [path, ...others] = paths;

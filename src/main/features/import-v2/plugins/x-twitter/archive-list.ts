@@ -34,11 +34,10 @@ async function* skipAssignment(chunks: AsyncIterable<Uint8Array>): AsyncGenerato
 
 /** The data files of a list, "tweets.js", each with those in which it goes on: "tweets-part1.js" and so on. */
 export async function findParts(
-  folder: string,
+  dataFolder: string,
   fileNames: readonly string[],
   { fsApi }: Context,
 ): Promise<string[]> {
-  const dataFolder = fsApi.join(folder, "data");
   return selectParts(await fsApi.readdir(dataFolder), fileNames).map((name) => fsApi.join(dataFolder, name));
 }
 

@@ -65,13 +65,14 @@ export class ArchiveMedia {
     this.#context = context;
   }
 
-  async extractMediaFiles(folder: string): Promise<void> {
-    for (const [subfolder, source] of FOLDERS) await this.extractMediaFromFolder(folder, subfolder, source);
+  async extractMediaFiles(dataFolder: string): Promise<void> {
+    for (const [subfolder, source] of FOLDERS)
+      await this.extractMediaFromFolder(dataFolder, subfolder, source);
   }
 
-  async extractMediaFromFolder(folder: string, subfolder: string, source: MediaSource): Promise<void> {
+  async extractMediaFromFolder(dataFolder: string, subfolder: string, source: MediaSource): Promise<void> {
     const { fsApi, logger, cancellationToken } = this.#context;
-    const path = fsApi.join(folder, "data", subfolder);
+    const path = fsApi.join(dataFolder, subfolder);
     if (!(await fsApi.exists(path))) return;
     const names = await fsApi.readdir(path).catch((error: unknown) => {
       logger.warn(`Failed to read media folder: ${subfolder}`, { error: messageOf(error) });

@@ -46,26 +46,27 @@ export interface XArchiveMetadata extends Owner, Readonly<Counts>, FileCensus {
 const EMPTY_BELOW_BYTES = 100;
 
 export async function collectArchiveMetadata(
-  folder: string,
+  sourceDirectory: string,
+  dataFolder: string,
   context: PluginContext,
 ): Promise<XArchiveMetadata> {
-  const owner = await readOwner(folder, context);
+  const owner = await readOwner(dataFolder, context);
   const counts = {} as Counts;
   for (const [field, fileName] of Object.entries(COUNTED_FILES)) {
-    counts[field as keyof Counts] = await countEntries(folder, fileName, context);
+    counts[field as keyof Counts] = await countEntries(dataFolder, fileName, context);
   }
   return {
     ...owner,
-    sourceDirectory: folder,
+    sourceDirectory,
     ...counts,
-    ...(await readManifest(folder, context)),
-    ...(await takeCensus(folder, context)),
+    ...(await readManifest(dataFolder, context)),
+    ...(await takeCensus(dataFolder, context)),
   };
 }
 
-async function readOwner(folder: string, context: PluginContext): Promise<Owner> {
+async function readOwner(dataFolder: string, context: PluginContext): Promise<Owner> {
   let owner: Owner = {};
-  await forEachEntry(folder, "account.js", context, (entry, index) => {
+  await forEachEntry(dataFolder, "account.js", context, (entry, index) => {
     const account = index === 0 && AccountSchema.safeParse(entry).data?.account;
     if (!account) return;
     const { accountId, username, createdAt } = account;
@@ -78,9 +79,9 @@ async function readOwner(folder: string, context: PluginContext): Promise<Owner>
   return owner;
 }
 
-async function countEntries(folder: string, fileName: string, context: PluginContext): Promise<number> {
+async function countEntries(dataFolder: string, fileName: string, context: PluginContext): Promise<number> {
   let count = 0;
-  const isRead = await forEachEntry(folder, fileName, context, () => {
+  const isRead = await forEachEntry(dataFolder, fileName, context, () => {
     count += 1;
   });
   return isRead ? count : 0;
@@ -88,13 +89,13 @@ async function countEntries(folder: string, fileName: string, context: PluginCon
 
 /** Tells whether the whole file could be read. */
 async function forEachEntry(
-  folder: string,
+  dataFolder: string,
   fileName: string,
   context: PluginContext,
   take: (entry: unknown, index: number) => void,
 ): Promise<boolean> {
   const { fsApi, logger, cancellationToken } = context;
-  const path = fsApi.join(folder, "data", fileName);
+  const path = fsApi.join(dataFolder, fileName);
   if (!(await fsApi.exists(path))) return true;
   try {
     let index = 0;
@@ -110,13 +111,12 @@ async function forEachEntry(
   }
 }
 
-async function readManifest(folder: string, context: PluginContext) {
-  const dataTypes = await readDataTypes(folder, context);
+async function readManifest(dataFolder: string, context: PluginContext) {
+  const dataTypes = await readDataTypes(dataFolder, context);
   return { hasManifest: dataTypes !== undefined, manifestDataTypeCount: Object.keys(dataTypes ?? {}).length };
 }
 
-async function takeCensus(folder: string, { fsApi, logger }: PluginContext): Promise<FileCensus> {
-  const dataFolder = fsApi.join(folder, "data");
+async function takeCensus(dataFolder: string, { fsApi, logger }: PluginContext): Promise<FileCensus> {
   const sizes: [name: string, size: number][] = [];
   try {
     for (const name of await fsApi.readdir(dataFolder)) {

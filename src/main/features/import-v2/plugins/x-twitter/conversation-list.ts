@@ -59,10 +59,10 @@ export class ConversationList {
   }
 
   /** A file that can't be read costs only itself. */
-  async open(folder: string): Promise<void> {
+  async open(dataFolder: string): Promise<void> {
     const { fsApi, logger, cancellationToken, pushWarning, reportUnread } = this.#context;
     const { fileNames, collectionUid } = this.kind;
-    for (const path of await findParts(folder, fileNames, this.#context)) {
+    for (const path of await findParts(dataFolder, fileNames, this.#context)) {
       try {
         await this.#addFile(path);
       } catch (error) {

@@ -14,9 +14,9 @@ export class LongPosts {
   readonly #textsBySecond = new Map<number, LongText[]>();
   #isDamaged = false;
 
-  async open(folder: string, context: PluginContext): Promise<void> {
+  async open(dataFolder: string, context: PluginContext): Promise<void> {
     const { fsApi, logger, cancellationToken, pushWarning } = context;
-    for (const path of await findParts(folder, [FILE_NAME], context)) {
+    for (const path of await findParts(dataFolder, [FILE_NAME], context)) {
       try {
         for await (const item of readArchiveFile(path, context, "long post")) this.add(item);
       } catch (error) {

@@ -15,10 +15,10 @@ const LISTS = [
 ] as const;
 
 /** Names the files of posts and messages that an archive lacks by its own manifest. */
-export async function tellOfMissingFiles(folder: string, context: PluginContext): Promise<void> {
+export async function tellOfMissingFiles(dataFolder: string, context: PluginContext): Promise<void> {
   const { fsApi, pushWarning, reportUnread } = context;
-  const found = await fsApi.readdir(fsApi.join(folder, "data"));
-  const expected = listExpectedFiles(await readDataTypes(folder, context));
+  const found = await fsApi.readdir(dataFolder);
+  const expected = listExpectedFiles(await readDataTypes(dataFolder, context));
   for (const { fileNames, collectionUid: uid } of LISTS) {
     for (const name of selectParts(expected, fileNames).filter((each) => !found.includes(each))) {
       const message = `The archive lacks “${name}”.`;

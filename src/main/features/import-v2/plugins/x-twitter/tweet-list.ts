@@ -5,6 +5,8 @@ import { LongPosts } from "./long-posts.ts";
 
 /** Archives call it "tweets.js" today, and "tweet.js" before. */
 export const MAIN_POST_FILES = ["tweets.js", "tweet.js"] as const;
+/** Where its data files lie: before about 2020, beside each other at the top. */
+export const DATA_FOLDERS = ["data", ""] as const;
 /** With the posts that only members of a community or friends could read. */
 export const POST_FILES = [...MAIN_POST_FILES, "community-tweet.js", "twitter-circle-tweet.js"] as const;
 
@@ -19,9 +21,9 @@ export class TweetList {
     this.#context = context;
   }
 
-  async open(folder: string): Promise<void> {
-    this.#paths = await findParts(folder, POST_FILES, this.#context);
-    await this.longPosts.open(folder, this.#context);
+  async open(dataFolder: string): Promise<void> {
+    this.#paths = await findParts(dataFolder, POST_FILES, this.#context);
+    await this.longPosts.open(dataFolder, this.#context);
   }
 
   async *read(): AsyncGenerator<Tweet | undefined> {

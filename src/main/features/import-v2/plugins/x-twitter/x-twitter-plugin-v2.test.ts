@@ -16,9 +16,9 @@ import { XTwitterPluginV2 } from "./x-twitter-plugin-v2.ts";
 const ACCOUNT = [{ account: { accountId: "12", username: "ann", createdAt: "2006-11-15T13:18:50.000Z" } }];
 const OTHER_PICTURE = Buffer.concat([PICTURE, Buffer.from("!")]);
 
-async function importArchive(files: Readonly<Record<string, unknown>>) {
+async function importArchive(files: Readonly<Record<string, unknown>>, dataFolder?: string) {
   const folder = tempFolder();
-  writeArchive(folder, files);
+  writeArchive(folder, files, dataFolder);
   const { context, ...told } = await createPluginContext(folder);
   return { ...told, ...(await runPlugin(new XTwitterPluginV2(), folder, context)) };
 }
@@ -94,27 +94,31 @@ it("reads large files in their parts, and what can't be read costs only itself",
   ]);
 });
 
-it("reads archives of all years, with what only some people could see", async () => {
-  const { tweet } = rawTweet("1");
-  const { dmConversation } = rawConversation("12-34", rawMessage("5"));
-  const { blocks, find } = await importArchive({
-    "tweet.js": [tweet],
-    "tweet-part1.js": [rawTweet("2")],
-    "community-tweet.js": [rawTweet("3")],
-    "twitter-circle-tweet.js": [rawTweet("4")],
-    "direct-message.js": [dmConversation],
-    "direct-message-group.js": [rawConversation("99", rawMessage("6"))],
-    "tweet_media/1-a.png": PICTURE,
-    "community_tweet_media/3-a.png": PICTURE,
-    "twitter_circle_tweet_media/4-a.png": PICTURE,
-    "direct_message_media/5-a.png": PICTURE,
-    "direct_message_group_media/6-a.png": PICTURE,
-  });
-  const uids = blocks.filter(({ is_boundary }) => !is_boundary).map(({ source_uid }) => source_uid);
-  expect(uids).toEqual(["1", "2", "3", "4", "dm-message-5", "group-message-6"]);
-  const withPictures = uids.filter((uid) => find(uid)?.metadata?.component_entities);
-  expect(withPictures).toEqual(["1", "3", "4", "dm-message-5", "group-message-6"]);
-});
+it.each(["data", "."])(
+  "reads archives of all years, with what only some people could see, from %s",
+  async (dataFolder) => {
+    const { tweet } = rawTweet("1");
+    const { dmConversation } = rawConversation("12-34", rawMessage("5"));
+    const files = {
+      "tweet.js": [tweet],
+      "tweet-part1.js": [rawTweet("2")],
+      "community-tweet.js": [rawTweet("3")],
+      "twitter-circle-tweet.js": [rawTweet("4")],
+      "direct-message.js": [dmConversation],
+      "direct-message-group.js": [rawConversation("99", rawMessage("6"))],
+      "tweet_media/1-a.png": PICTURE,
+      "community_tweet_media/3-a.png": PICTURE,
+      "twitter_circle_tweet_media/4-a.png": PICTURE,
+      "direct_message_media/5-a.png": PICTURE,
+      "direct_message_group_media/6-a.png": PICTURE,
+    };
+    const { blocks, find } = await importArchive(files, dataFolder);
+    const uids = blocks.filter(({ is_boundary }) => !is_boundary).map(({ source_uid }) => source_uid);
+    expect(uids).toEqual(["1", "2", "3", "4", "dm-message-5", "group-message-6"]);
+    const withPictures = uids.filter((uid) => find(uid)?.metadata?.component_entities);
+    expect(withPictures).toEqual(["1", "3", "4", "dm-message-5", "group-message-6"]);
+  },
+);
 
 it("knows which media belong to which post", async () => {
   const { find, result } = await importArchive({

@@ -19,7 +19,7 @@ import { MediaLinks } from "./media-links.ts";
 import { mergeXTwitterAnalyses } from "./merge-analyses.ts";
 import type { XTwitterAnalysis } from "./source-analysis.ts";
 import { tellOfMissingFiles } from "./tell-of-missing-files.ts";
-import { MAIN_POST_FILES, TweetList } from "./tweet-list.ts";
+import { DATA_FOLDERS, MAIN_POST_FILES, TweetList } from "./tweet-list.ts";
 
 interface XArchive {
   readonly tweets: TweetList;
@@ -54,28 +54,30 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
     const { path } = source;
     if (!(await fsApi.exists(path))) throw new Error(`Source path does not exist: ${path}`);
     if (!(await fsApi.stat(path)).isDirectory()) throw new Error("Source path is not a directory");
-    const found = MAIN_POST_FILES.map((name) => fsApi.exists(fsApi.join(path, "data", name)));
-    if (!(await Promise.all(found)).includes(true)) {
-      throw new UnusableExportError("Required file tweets.js not found in data folder");
+    for (const dataFolder of DATA_FOLDERS.map((name) => fsApi.join(path, name))) {
+      const found = MAIN_POST_FILES.map((name) => fsApi.exists(fsApi.join(dataFolder, name)));
+      if (!(await Promise.all(found)).includes(true)) continue;
+      this.#state = { ...startState(), sourcePath: path, dataFolder };
+      return;
     }
-    this.#state = { ...startState(), sourcePath: path };
+    throw new UnusableExportError("Required file tweets.js not found in data folder");
   }
 
   /** Reads all posts and messages once, so that a damaged file is known before anything is imported. */
   async extract(_input: PluginInput, context: PluginContext): Promise<XArchive> {
     const { fsApi, logger } = context;
-    const { sourcePath } = this.#state;
+    const { sourcePath, dataFolder } = this.#state;
     logger.info("Extracting X/Twitter export", { sourcePath });
     const tweets = new TweetList(context);
     const directMessages = new ConversationList(DIRECT_CONVERSATIONS, context);
     const groupMessages = new ConversationList(GROUP_CONVERSATIONS, context);
     const media = new ArchiveMedia(context);
-    await tweets.open(sourcePath);
-    await directMessages.open(sourcePath);
-    await groupMessages.open(sourcePath);
-    await tellOfMissingFiles(sourcePath, context);
-    await media.extractMediaFiles(sourcePath);
-    const metadata = await collectArchiveMetadata(sourcePath, context);
+    await tweets.open(dataFolder);
+    await directMessages.open(dataFolder);
+    await groupMessages.open(dataFolder);
+    await tellOfMissingFiles(dataFolder, context);
+    await media.extractMediaFiles(dataFolder);
+    const metadata = await collectArchiveMetadata(sourcePath, dataFolder, context);
     const { accountId, username } = metadata;
     const analysis = await analyzeXTwitterExport(
       tweets.readCounting(),
@@ -286,6 +288,7 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
 
 const startState = () => ({
   sourcePath: "",
+  dataFolder: "",
   sourceTotalSizeBytes: 0,
   tweetsProcessed: 0,
   direct: { conversations: 0, messages: 0 },

@@ -10,7 +10,11 @@ import {
   GROUP_CONVERSATIONS,
 } from "../../../../features/import-v2/plugins/x-twitter/conversation-list.ts";
 import { LongPosts } from "../../../../features/import-v2/plugins/x-twitter/long-posts.ts";
-import { MAIN_POST_FILES, POST_FILES } from "../../../../features/import-v2/plugins/x-twitter/tweet-list.ts";
+import {
+  DATA_FOLDERS,
+  MAIN_POST_FILES,
+  POST_FILES,
+} from "../../../../features/import-v2/plugins/x-twitter/tweet-list.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { buildInventory } from "../build-inventory.ts";
 import { sumCounts } from "../count-elements.ts";
@@ -36,8 +40,10 @@ export async function analyzeXTwitterSource(
   sourcePath: string,
   versionInput: unknown,
 ): Promise<SourceInventory> {
-  const dataFolder = join(sourcePath, "data");
-  if (!MAIN_POST_FILES.some((name) => existsSync(join(dataFolder, name)))) {
+  const dataFolder = DATA_FOLDERS.map((name) => join(sourcePath, name)).find((folder) =>
+    MAIN_POST_FILES.some((name) => existsSync(join(folder, name))),
+  );
+  if (!dataFolder) {
     throw new Error(
       `x-twitter-analyzer: required file not found: data/${MAIN_POST_FILES[0]} in ${sourcePath}`,
     );

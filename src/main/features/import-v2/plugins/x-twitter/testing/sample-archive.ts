@@ -42,10 +42,14 @@ export const rawConversation = (conversationId: string, ...messages: readonly ob
 });
 
 /** Writes data files as X hands them out. What is neither text nor bytes becomes the list of a script. */
-export function writeArchive(folder: string, files: Readonly<Record<string, unknown>>): void {
+export function writeArchive(
+  folder: string,
+  files: Readonly<Record<string, unknown>>,
+  dataFolder = "data",
+): void {
   const written = Object.entries(files).map(([name, content]) => {
     const isPlain = typeof content === "string" || content instanceof Uint8Array;
-    return [`data/${name}`, isPlain ? content : `window.YTD.any.part0 = ${JSON.stringify(content)}`];
+    return [`${dataFolder}/${name}`, isPlain ? content : `window.YTD.any.part0 = ${JSON.stringify(content)}`];
   });
   writeFiles(folder, Object.fromEntries(written));
 }
