@@ -7,9 +7,7 @@ import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { detectInboxArtifact } from "./detect-inbox-artifact.ts";
 
 vi.mock("../../../../../shared/datasources/datasources.ts", async (importOriginal) => {
-  const { IMPORTABLE_DATASOURCES } = await importOriginal<{
-    IMPORTABLE_DATASOURCES: readonly ImportableDatasource[];
-  }>();
+  const original = await importOriginal<{ IMPORTABLE_DATASOURCES: readonly ImportableDatasource[] }>();
   const habits = {
     id: "habits",
     importer: {
@@ -18,7 +16,7 @@ vi.mock("../../../../../shared/datasources/datasources.ts", async (importOrigina
       guide: { mainFile: { name: "habits.json", pattern: /^habits\.json$/, holds: "Habits" } },
     },
   };
-  return { IMPORTABLE_DATASOURCES: [...IMPORTABLE_DATASOURCES, habits] };
+  return { ...original, IMPORTABLE_DATASOURCES: [...original.IMPORTABLE_DATASOURCES, habits] };
 });
 
 it.each<[string, object, string?]>([
