@@ -63,6 +63,8 @@ const ContentVersionsSchema = z.object({
   markdown: z.string(),
   /** The markdown with notes of the formats that it leaves out, where there are any. */
   noted: z.string().optional(),
+  /** It says nothing but what the pictures are called. */
+  isOfPictures: z.boolean().optional(),
   plainText: z.string(),
   /** Without the lines that companies and phones put below a mail. */
   primaryContent: z.string(),

@@ -6,6 +6,8 @@ interface TextVersions {
   readonly plainText: string;
   /** For `FormattedText`, where the markdown leaves out formats. */
   readonly noted?: string | undefined;
+  /** It says nothing but what the pictures are called: a plain text beside it may say more. */
+  readonly isOfPictures?: boolean | undefined;
 }
 
 export interface WrittenText {
@@ -29,6 +31,7 @@ export function writeText(parser: EmailParser, html: string): WrittenText {
       markdown: join(({ markdown }) => markdown),
       plainText: join(({ plainText }) => plainText),
       ...(written.some(({ noted }) => noted) && { noted: join(({ noted, markdown }) => noted ?? markdown) }),
+      ...(written.every(({ isOfPictures }) => isOfPictures) && { isOfPictures: true }),
     },
   };
 }

@@ -1,3 +1,4 @@
+import type { Element, Root } from "hast";
 import type { SyncEmailParserPlugin } from "../email-parser-plugin.ts";
 import { analyzeMarkdownStructure } from "../markdown/analyze-markdown-structure.ts";
 import { astToMarkdown, type MarkdownOptions } from "../markdown/ast-to-markdown.ts";
@@ -41,6 +42,7 @@ export function generateMarkdown(options: GenerateMarkdownOptions = {}): SyncEma
       metadata.contentVersions = {
         markdown,
         ...(noted !== markdown && { noted }),
+        ...(!hasWords(tree) && { isOfPictures: true }),
         plainText,
         primaryContent,
         primaryPlainText,
@@ -50,3 +52,8 @@ export function generateMarkdown(options: GenerateMarkdownOptions = {}): SyncEma
     },
   };
 }
+
+const hasWords = ({ children }: Root | Element): boolean =>
+  children.some((child) =>
+    child.type === "text" ? /[\p{L}\p{N}]/u.test(child.value) : child.type === "element" && hasWords(child),
+  );

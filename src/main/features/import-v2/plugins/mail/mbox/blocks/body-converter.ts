@@ -58,15 +58,14 @@ export class BodyConverter {
 
   /** A mail of nothing but pictures has no text. */
   #choose(
-    { markdown, plainText, noted }: NonNullable<ConvertedHtml["versions"]>,
+    { markdown, noted, isOfPictures }: NonNullable<ConvertedHtml["versions"]>,
     plain: EmailBody,
   ): EmailBody {
-    if (markdown.trim()) {
+    if (markdown.trim() && !(isOfPictures && plain.text.trim())) {
       this.markdownSuccesses += 1;
       return { text: markdown, isMarkdown: true, ...(noted && { noted }) };
     }
     this.markdownFailures += 1;
-    if (plainText.trim()) return { text: plainText, isMarkdown: false };
-    return plain.text ? plain : { text: CONVERSION_FAILED, isMarkdown: false };
+    return plain.text.trim() ? plain : { text: CONVERSION_FAILED, isMarkdown: false };
   }
 }

@@ -34,7 +34,12 @@ it.each([
     "Hi **Bob**, [look](https://x.org/)",
     true,
   ],
-  ["the plain text beside mere pictures", "<img src='https://x.org/a.png'>", "text", false],
+  [
+    "the plain text beside mere pictures",
+    "<a href='https://x.org'><img src='https://x.org/a.png' alt=Shop></a>",
+    "text",
+    false,
+  ],
 ])("gives %s", (_, bodyHtml, text, isMarkdown) => {
   const body = new BodyResolver().readBody({ ...NONE, bodyHtml, bodyText: "text" });
   expect(body).toMatchObject({ text, isMarkdown, format: "html" });

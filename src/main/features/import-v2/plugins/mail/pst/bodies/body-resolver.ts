@@ -28,9 +28,12 @@ export class BodyResolver {
   readBody(bodies: PstBodies): ReadableBody {
     const { content, format } = this.resolveBody(bodies);
     if (format !== "html") return { text: content, isMarkdown: false, format };
-    const { markdown, noted } = htmlToMarkdown(content) ?? {};
-    if (markdown) return { text: markdown, isMarkdown: true, format, ...(noted && { noted }) };
-    return { text: bodies.bodyText.trim() ? bodies.bodyText : EMPTY, isMarkdown: false, format };
+    const { markdown, noted, isOfPictures } = htmlToMarkdown(content) ?? {};
+    const hasText = bodies.bodyText.trim() !== "";
+    if (markdown && !(isOfPictures && hasText)) {
+      return { text: markdown, isMarkdown: true, format, ...(noted && { noted }) };
+    }
+    return { text: hasText ? bodies.bodyText : EMPTY, isMarkdown: false, format };
   }
 
   resolveBody({ bodyHtml, bodyText, bodyRtf }: PstBodies): BodyChoice {
