@@ -17,7 +17,7 @@ import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
 import { readSummary } from "./read-summary.ts";
-import { SELECT_FOLDERS, WITHOUT_FOLDERS_FIELD } from "./select-folders.ts";
+import { SELECT_ENTRIES_HOLDING_ENTRIES, SELECT_FOLDERS, WITHOUT_FOLDERS_FIELD } from "./select-folders.ts";
 import { isWithinTopmost, selectTree, WITHIN_FIELD } from "./select-tree.ts";
 import { toColumnFilter } from "./table-fields.ts";
 import { buildTimeCondition } from "./time-condition.ts";
@@ -148,7 +148,7 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
   if (field === "beginningOf") return buildListParts(filter, listBeginnings(db, filter.value));
   if (field === WITHIN_FIELD) return buildTreeParts(db, filter);
-  if (field === WITHOUT_FOLDERS_FIELD) return buildFolderlessParts(db, filter);
+  if (field === WITHOUT_FOLDERS_FIELD) return buildFolderlessParts(db, filter, others);
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);
@@ -193,8 +193,17 @@ function buildTreeParts(db: QueryConnection, filter: UiFilter): FilterParts {
   };
 }
 
-function buildFolderlessParts(db: QueryConnection, filter: UiFilter): FilterParts {
-  const ids = readSummary(db, SELECT_FOLDERS.compile(db.compose)).map(({ _id }) => _id);
+/** Most folders are no entries: a list of entries needn't name them. */
+function buildFolderlessParts(
+  db: QueryConnection,
+  filter: UiFilter,
+  others: readonly UiFilter[],
+): FilterParts {
+  const isOfEntries = others
+    .map((other) => toColumnFilter(other, UI_TO_STORAGE_FIELD_MAP))
+    .some(isAboutEntries);
+  const folders = isOfEntries ? SELECT_ENTRIES_HOLDING_ENTRIES : SELECT_FOLDERS;
+  const ids = readSummary(db, folders.compile(db.compose)).map(({ _id }) => _id);
   return { filter, condition: isNotAmong("block._id", ids), search: { lookup: { misreadIds: ids } } };
 }
 

@@ -30,6 +30,7 @@ it.each([
     { field: "editedTime", operator: "gte", value: 1 },
     ["Dentist", "Harbour walk", "Letter", "The harbour is full."],
   ],
+  [{ field: "isEntry", operator: "eq", value: true }, ["Dentist", "Harbour walk", "Letter"]],
 ])("a list without folders has only what lies in them (%j)", (filter, expected) => {
   const filters = [{ field: WITHOUT_FOLDERS_FIELD, operator: "eq", value: true }, filter];
   const { rows, total } = executeBlocksUiQuery(vaultOfHarbours(), filters, [], {});

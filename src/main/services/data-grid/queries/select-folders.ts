@@ -15,3 +15,8 @@ export const SELECT_CALENDARS: RawBuilder<{ _id: number }> = sql`
 export const SELECT_FOLDERS: RawBuilder<{ _id: number }> = sql`
   SELECT container AS _id FROM block INDEXED BY idx_block_nav_children
   WHERE (${sql.raw(NAVIGATION_CONDITION)}) AND container IS NOT NULL UNION ${SELECT_CALENDARS}`;
+
+/** For SQL: those of them that are entries themselves. They are few. */
+export const SELECT_ENTRIES_HOLDING_ENTRIES: RawBuilder<{ _id: number }> = sql`
+  SELECT folder._id FROM (${SELECT_FOLDERS}) AS folder CROSS JOIN block ON block._id = folder._id
+  WHERE block.is_entry = 1`;
