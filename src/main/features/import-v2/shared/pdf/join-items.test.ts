@@ -43,6 +43,22 @@ it.each<[string, readonly Piece[], string]>([
     "Total: 900 ",
   ],
   [
+    "text that is printed twice within a line",
+    [
+      ["Total: 900", 0],
+      ["900 EUR", 35.4],
+    ],
+    "Total: 900 EUR",
+  ],
+  [
+    "text that is printed again behind the whole line",
+    [
+      ["Total: 900 EUR", 0],
+      ["900", 35.4],
+    ],
+    "Total: 900 EUR",
+  ],
+  [
     "equal digits near each other",
     [
       ["1", 0],
@@ -67,6 +83,17 @@ it.each<[string, readonly Piece[], string]>([
       [" today", 20],
     ],
     "12^99 today",
+  ],
+  [
+    "raised digits with signs behind them",
+    [
+      ["900", 0],
+      ["1)", 15, 4, 7],
+      [" ", 25],
+      ["12", 30],
+      ["99*", 40, 4, 7],
+    ],
+    "900^1) 12^99*",
   ],
   [
     "a raised sign of its own",

@@ -5,7 +5,10 @@ import { type PdfTextItem, shouldInsertSyntheticSpace } from "./pdf-text-item.ts
 const MOST_HEIGHT_OF_RAISED = 0.95;
 const LEAST_RISE = 0.1;
 const MOST_OFFSET = 0.1;
-const DIGITS = /^[-−+]?\d[\d.,–-]* ?$/;
+// Letters differ in their widths.
+const MOST_DEVIATION = 0.45;
+/** With what follows them, as in "12⁹⁹*" and "900¹⁾". */
+const DIGITS = /^[-−+]?\d\P{L}*$/u;
 const SIGN = /^[-−+]$/;
 // Fonts have several forms of a letter, by where in its word it stands. As a letter of its own, each of them is the same.
 const PRINTED_FORMS = /[\uFB1D-\uFDFF\uFE70-\uFEFC]/g;
@@ -18,7 +21,7 @@ export function joinItems(items: readonly PdfTextItem[], isPageFromRight = false
     items.filter(({ text }) => text !== ""),
     isFromRight,
   );
-  const text = joinPieces(ordered.filter((item, index) => !liesOn(item, ordered[index - 1])));
+  const text = joinPieces(ordered.flatMap((item, index) => withoutRepetition(item, ordered[index - 1])));
   return isFromRight ? toLetters(text) : text;
 }
 
@@ -41,12 +44,27 @@ function joinPieces(pieces: readonly PdfTextItem[]): string {
   return text;
 }
 
-/** Some programs print a text twice to make it bold. */
-function liesOn(item: PdfTextItem, other: PdfTextItem | undefined): boolean {
-  if (item.text !== other?.text || item.isWhitespace) return false;
+/** Some programs print a text twice to make it bold. The piece that does so may begin before that text, or go on behind it. */
+function withoutRepetition(item: PdfTextItem, previous: PdfTextItem | undefined): PdfTextItem[] {
+  const { text, x = Number.NaN, y, width = Number.NaN, height = 0 } = item;
+  const most = MOST_OFFSET * height;
+  const end = previous ? endOf(previous) : Number.NaN;
+  if (!previous || item.isWhitespace || !(x < end && distance(y, previous.y) < most)) return [item];
+  const isWithin = text.length > 1 && x > previous.x! - most && x + width < end + most;
+  if (isWithin && previous.text.includes(text)) return [];
+  const repeated = countRepeated(text, previous.text);
   // Narrow letters stand near each other.
-  const most = MOST_OFFSET * (item.height ?? 0);
-  return distance(item.x, other.x) < most && distance(item.y, other.y) < most;
+  const covered = (text.length * (end - x)) / width;
+  if (repeated === 0 || !(distance(covered, repeated) < MOST_DEVIATION * repeated)) return [item];
+  const rest = text.slice(repeated);
+  return rest === "" ? [] : [{ ...item, text: rest, x: end, width: x + width - end }];
+}
+
+/** With how many of its letters the text before ends. */
+function countRepeated(text: string, before: string): number {
+  let count = Math.min(text.length, before.length);
+  while (!before.endsWith(text.slice(0, count))) count -= 1;
+  return count;
 }
 
 const distance = (one = Number.NaN, other = Number.NaN): number => Math.abs(one - other);
