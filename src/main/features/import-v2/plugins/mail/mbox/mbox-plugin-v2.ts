@@ -1,12 +1,15 @@
 import { MBOX } from "../../../../../../../shared/datasources/sources/mbox.ts";
+import { recordOf } from "../../../../../../../shared/values.ts";
 import { mapAhead } from "../../../../../libs/map-ahead.ts";
 import { Pages } from "../../../../../libs/pages.ts";
 import { AbstractBasePlugin } from "../../../framework/abstract-base-plugin.ts";
+import type { BlockMetadata } from "../../../framework/block-metadata.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import type { PluginContext, PluginInput } from "../../../framework/plugin-context.ts";
 import type { ResourceReference } from "../../../framework/resource-reference.ts";
 import type { SourceArchiveDescriptor } from "../../../framework/source-archive.ts";
 import type { TempDbBlock } from "../../../framework/temp-db-block.ts";
+import { noteSameFile } from "../../../pipeline/repairs/mark-repairs.ts";
 import { reportFailedEntry } from "../../../shared/report-failed-entry.ts";
 import { toTempDbBlock } from "../../../shared/to-temp-db-block.ts";
 import { UnusableExportError } from "../../../shared/unusable-export-error.ts";
@@ -153,6 +156,10 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       const paragraphCount = blocks.length - 2;
       blocks.push(...buildMboxAttachmentBlocks(email, envelopeUidOf(email), tracked, paragraphCount));
       counts.emailsProcessed += 1;
+      // The archive itself changes with every mail that comes into it.
+      if (hasSameBytes(email, context.knownBlocks?.metadataOf(email.id))) {
+        noteSameFile(context.tempDb, email.id);
+      }
       return blocks;
     } catch (error) {
       reportFailedEntry(MBOX, { uid: email.id, name: email.subject, error }, context);
@@ -255,6 +262,11 @@ export class MboxPluginV2 extends AbstractBasePlugin<ExtractedMbox, LoadedThread
       ? { kind: "import-source-archive", archiveType: "directory", directoryName: name }
       : { kind: "import-source-archive", archiveType: "file", fileName: name };
   }
+}
+
+function hasSameBytes({ sourceByteRange }: ThreadedEmail, known: BlockMetadata | undefined): boolean {
+  const { sha256 } = recordOf(recordOf(known?.original).sourceByteRange);
+  return sourceByteRange?.status === "eligible" && sourceByteRange.sha256 === sha256;
 }
 
 const nameOfSource = ({ fileName, directoryName = "" }: SourceArchiveRef): string =>
