@@ -14,6 +14,8 @@ type Scheduler = Pick<SchedulerSubsystem, "getTask" | "triggerScheduledRun">;
 
 /** The first window comes up meanwhile. */
 const PATIENCE_MS = 60_000;
+/** A long import must not keep the others from theirs until the application is closed again. */
+const LONGEST_TURN_MS = 5 * 60_000;
 
 /** Makes up, once for each task, for what was due while the application did not run. */
 export class MissedRuns {
@@ -47,7 +49,7 @@ export class MissedRuns {
         if (!(await wasMissed(task))) continue;
         if (isVaultReady(task)) {
           this.#logger.info("Making up for a missed scheduled import", { taskId });
-          await this.#scheduler.triggerScheduledRun(taskId);
+          await this.#giveTurn(taskId);
         } else postponed.push(taskId);
       } catch (error) {
         this.#logger.warn("A missed scheduled import waits for its next time", {
@@ -57,6 +59,16 @@ export class MissedRuns {
       }
     }
     this.makeUpFor(postponed);
+  }
+
+  async #giveTurn(taskId: string): Promise<void> {
+    const { promise: turnEnds, resolve } = Promise.withResolvers<void>();
+    this.#timer = setTimeout(resolve, LONGEST_TURN_MS);
+    try {
+      await Promise.race([this.#scheduler.triggerScheduledRun(taskId), turnEnds]);
+    } finally {
+      clearTimeout(this.#timer);
+    }
   }
 }
 

@@ -95,6 +95,20 @@ it("makes up once for the runs that were due while the application did not run",
   ]);
 });
 
+it("makes up for a missed run while an earlier one takes hours", async () => {
+  vi.setSystemTime(TODAY - 5 * DAY_MS);
+  for (const id of ["mailbox", "notes"]) await addTask(id, { vaultId: VAULT });
+  vi.setSystemTime(TODAY);
+  await restart();
+  const mailbox = Promise.withResolvers<{ success: true; data: object }>();
+  started.invoke.mockReturnValueOnce(mailbox.promise);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledOnce());
+  await vi.advanceTimersByTimeAsync(10 * 60_000);
+  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledTimes(2));
+  mailbox.resolve({ success: true, data: {} });
+});
+
 it("has updates from a service wait for locked keys, and run once when those can be read", async () => {
   const opening = Promise.withResolvers<void>();
   let isLocked = true;
