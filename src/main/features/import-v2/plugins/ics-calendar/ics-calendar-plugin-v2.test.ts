@@ -50,7 +50,7 @@ const MOVED = event(
 );
 const HOLIDAY = event("SUMMARY:Holiday", "DTSTART;VALUE=DATE:20240101", "DESCRIPTION:See https://b.org");
 
-async function importFiles(files: Readonly<Record<string, string>>, names = Object.keys(files)) {
+async function importFiles(files: Readonly<Record<string, string | Buffer>>, names = Object.keys(files)) {
   const folder = tempFolder();
   writeFiles(folder, files);
   const { context, ...told } = await createPluginContext(folder);
@@ -314,6 +314,19 @@ it("keeps the names of events without an id whose title or time was misread befo
   expect(read.blocks.map(({ source_uid }) => source_uid)).toEqual(
     misread.blocks.map(({ source_uid }) => source_uid),
   );
+});
+
+it("keeps the names of events without an id whose file was misread before", async () => {
+  const text = calendar(...event("SUMMARY:Jörg: Viel Spaß\x93", "DTSTART:20240301T100000Z"));
+  const bytes = Buffer.from(text, "latin1");
+  const [read, misread] = await Promise.all([
+    importFiles({ "Old.ics": bytes }),
+    importFiles({ "Old.ics": bytes.toString() }),
+  ]);
+  expect(read.blocks[1]).toMatchObject({
+    content: "Jörg: Viel Spaß“",
+    source_uid: misread.blocks[1]!.source_uid,
+  });
 });
 
 it("stores a day as the same day wherever the computer is", async () => {

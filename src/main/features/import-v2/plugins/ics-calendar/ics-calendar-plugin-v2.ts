@@ -8,6 +8,7 @@ import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import type { KnownBlocks } from "../../pipeline/known-blocks.ts";
 import { BlockWriter } from "../../shared/block-writer.ts";
+import { decodeForNames } from "../../shared/decode-for-names.ts";
 import { reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import { placeOf } from "../../shared/source-files/place-of.ts";
 import { tellApart } from "../../shared/source-files/tell-apart.ts";
@@ -129,7 +130,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
     // Kept even if it can't be read: events are named by how many files were chosen.
     this.#state.sourceArchiveFiles.push({ ...file, sizeBytes: stats.size });
     try {
-      return parseCalendar(decodeText(await fsApi.readFileBuffer(sourcePath)), this.#state.homeZone);
+      const bytes = await fsApi.readFileBuffer(sourcePath);
+      return parseCalendar(decodeText(bytes), this.#state.homeZone, decodeForNames(bytes));
     } catch (error) {
       return skip("ICS_FILE_READ_ERROR", "Failed to read or parse ICS file", error);
     }

@@ -34,8 +34,9 @@ export interface ParsedCalendar {
 }
 
 /** The parser alone would give up a file for one event, and keep only the last of several calendars. */
-export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar {
-  const divided = divideCalendar(escapeSeparators(normalizeLineEndings(text)));
+export function parseCalendar(text: string, homeZone: HomeZone, namingText: string): ParsedCalendar {
+  const divided = divide(text);
+  const named = namingText === text ? divided : divide(namingText);
   const parse = (components: readonly string[]) =>
     parseReadable(components, (readable) =>
       ical.sync.parseICS(["BEGIN:VCALENDAR", divided.properties, ...readable, "END:VCALENDAR"].join("\n")),
@@ -47,10 +48,10 @@ export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar 
   const { records, refused } = parse(prepared);
   const components = Object.values(records).filter(isComponent);
   const events = eventsOf(records).flatMap(splitSingleDates);
-  const isPrepared = prepared.some((component, index) => component !== divided.components[index]);
+  const isPrepared = prepared.some((component, index) => component !== named.components[index]);
   const withoutId = isPrepared ? events.filter(hasNoId) : [];
   const misread =
-    withoutId.length > 0 ? eventsOf(parse(settle(divided.components)).records).filter(hasNoId) : [];
+    withoutId.length > 0 ? eventsOf(parse(settle(named.components)).records).filter(hasNoId) : [];
   const unread = [...refused, ...divided.damaged]
     .filter((component) => component.startsWith("BEGIN:VEVENT"))
     .map((event) => ({
@@ -70,6 +71,8 @@ export function parseCalendar(text: string, homeZone: HomeZone): ParsedCalendar 
     homeZone: zoned.some(HomeZone.hasTimesWithoutZone) ? homeZone.id : undefined,
   };
 }
+
+const divide = (text: string) => divideCalendar(escapeSeparators(normalizeLineEndings(text)));
 
 /** For the parser, a line with one of these is none. Texts that were copied from elsewhere hold them. */
 const escapeSeparators = (text: string): string => text.replace(/[\u2028\u2029]/g, "\\n");
