@@ -30,6 +30,12 @@ const INSERT_NEW_STATE = `
     annotations_text, annotations_blocks, annotations_marks, additional_dates, metadata
   ) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`;
 
+// Thousands of entries can fail of which only the same can be said. Each block is compared with every line here.
+const INSERT_PART = `
+  INSERT INTO source_part (name, kind, state) SELECT name, kind, state
+  FROM (SELECT ? AS name, ? AS kind, ? AS state) AS new WHERE NOT EXISTS (
+    SELECT 1 FROM source_part AS old WHERE (old.name, old.kind, old.state) = (new.name, new.kind, new.state))`;
+
 const INSERT_EFFECT = `
   INSERT INTO import_effects (effect_type, target_id, previous_state, new_state, file_path, timestamp)
   VALUES (?, ?, ?, ?, ?, ?)`;
@@ -95,7 +101,7 @@ export class TempDatabase extends TempDbConnection {
 
   #insertPart(part: SourcePart, state: "read" | "unread" | "unchanged"): void {
     const [name, kind] = "uid" in part ? [part.uid, "block"] : [part.rootsFrom, "beginning"];
-    this.run("INSERT INTO source_part (name, kind, state) VALUES (?, ?, ?)", name, kind, state);
+    this.run(INSERT_PART, name, kind, state);
   }
 
   async getNewStateCount(): Promise<number> {
