@@ -174,14 +174,17 @@ describe("entries that fail", () => {
     await updated.run;
   });
 
-  it("don't stand for a full disk", async () => {
-    const full = Object.assign(new Error("No space"), { code: "ENOSPC" });
-    const { run } = await transform(async (_, plugin) => {
-      reportFailedEntry(VCF_CONTACTS, { uid: "ann", name: "Ann", error: full }, plugin);
-      return result([block("bob")]);
-    });
-    await expect(run).rejects.toBe(full);
-  });
+  it.each(["ENOSPC", "EMFILE", "SQLITE_IOERR_READ"])(
+    "don't stand for what ails the computer: %s",
+    async (code) => {
+      const error = Object.assign(new Error("Not now"), { code });
+      const { run } = await transform(async (_, plugin) => {
+        reportFailedEntry(VCF_CONTACTS, { uid: "ann", name: "Ann", error }, plugin);
+        return result([block("bob")]);
+      });
+      await expect(run).rejects.toBe(error);
+    },
+  );
 });
 
 it("gives a remote plugin its credentials and ends its requests when the import is cancelled", async () => {

@@ -1,10 +1,12 @@
 import type { DatasourceDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
-import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { PluginContext } from "../framework/plugin-context.ts";
 import { firstLine } from "./first-line.ts";
 
 export const ENTRY_FAILED = "ENTRY_FAILED";
+
+/** A disk without room, or a computer without memory or open files to spare: for these, no entry is to blame. */
+const FAULT_OF_COMPUTER = /^(?:ENOSPC|EDQUOT|EMFILE|ENFILE|ENOMEM|SQLITE_(?:FULL|IOERR|NOMEM|BUSY)\w*)$/;
 
 /** The word for one entry and for several. */
 export type EntryKind = Pick<DatasourceDescriptor, "entry">;
@@ -30,7 +32,7 @@ export function reportFailedEntry(
   context: Pick<PluginContext, "cancellationToken" | "logger" | "pushWarning" | "reportUnread">,
 ): void {
   context.cancellationToken.throwIfCancelled();
-  if (hasErrorCode(error, "ENOSPC", "EDQUOT")) throw error;
+  if (error instanceof Error && "code" in error && FAULT_OF_COMPUTER.test(String(error.code))) throw error;
   const title = typeof name === "string" ? firstLine(name) : "";
   const article = /^[aeiou]/.test(kind) ? "an" : "a";
   const entry = title ? `the ${kind} “${title}”` : `${article} ${kind}`;
