@@ -25,3 +25,16 @@ it("names documents with the same trouble together, and keeps to itself what nob
   const told = tell(locked("a.pdf"), ...forLogs.map((code) => ({ code, message: "?" })), locked("b.pdf"));
   expect(told).toEqual([expect.stringMatching(/^“a.pdf” and “b.pdf” are protected/)]);
 });
+
+it("names all entries that failed", () => {
+  const failed = (entry: string) => ({
+    code: "ENTRY_FAILED",
+    message: `The contact “${entry}” could not be imported.`,
+  });
+  const odd = { code: "ODD", message: "The file “a.vcf” breaks off." };
+  expect(tell(failed("Ann"), odd)).toEqual([failed("Ann").message, odd.message]);
+  const names = Array.from({ length: 12 }, (_, index) => `Ann ${index}`);
+  const [all, ...others] = tell(...names.map(failed), odd);
+  for (const name of names) expect(all).toContain(`“${name}”`);
+  expect(others).toEqual([odd.message]);
+});

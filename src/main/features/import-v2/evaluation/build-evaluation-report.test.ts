@@ -157,3 +157,19 @@ it.each([
   if (expected) expect(data).toMatchObject(expected);
   else expect(error?.issues).toMatchObject([{ path: ["lostLogicalCount"] }]);
 });
+
+it("names some of very many entries that failed, and what else went wrong", async () => {
+  const { context, report } = await openImport();
+  const warn = (code: string, message: string) =>
+    context.pushWarning({ stage: "transformation", code, message: `[ics-calendar] ${message}` });
+  for (let index = 0; index < 1_200; index += 1) {
+    warn("ENTRY_FAILED", `The event “${index}” could not be imported.`);
+  }
+  warn("ICS_FILE_INCOMPLETE", "The calendar breaks off.");
+  const told = (await report()).importerWarnings!.map(({ message }) => message);
+  expect(told.slice(99)).toEqual([
+    "The event “99” could not be imported.",
+    "1,100 more entries could not be imported.",
+    "The calendar breaks off.",
+  ]);
+});
