@@ -1,19 +1,31 @@
-import { recordOf } from "../values.ts";
+import { type PlainRecord, recordOf, textOf } from "../values.ts";
+import { gatherReactions, type Reaction } from "./reactions.ts";
 
-/** Who says something in a conversation. */
+/** Who says something in a conversation, with all that is known of what is said. */
 export interface Speaker {
   readonly side: "self" | "assistant" | "other";
   /** Empty where the source doesn't know it. */
   readonly name: string;
   /** The one that answered. */
   readonly model: string;
+  /** Whose words they are, if the speaker only passed them on. */
+  readonly forwardedFrom: string;
+  /** The message that it answers, by the name that it has in its source. */
+  readonly answers: string;
+  readonly isEdited: boolean;
+  readonly reactions: readonly Reaction[];
 }
+
+/** Of somebody whose name nobody knows. */
+export const SOMEBODY = "Somebody";
 
 /** What they say frames the conversation. */
 const SILENT_ROLES: readonly unknown[] = ["system", "user-system", "speaker-unknown"];
 
 /** By which sources call somebody. */
 const NAMES = ["sender_name", "speaker", "sender", "author_name", "author_handle"];
+/** Stand there for whoever isn't known. */
+const NO_NAMES: readonly string[] = ["self", "unknown"];
 
 /**
  * Who says a turn of a conversation, a passage of a recording or a post, by its metadata. Null for everything else: there
@@ -29,15 +41,39 @@ export function readSpeaker(metadata: unknown): Speaker | null {
   const isSaid = isTurn || form === "post" || (speaker && timestamp);
   if (!isSaid || SILENT_ROLES.includes(role)) return null;
   const { model, is_from_me: isOwn, ...named } = recordOf(properties);
+  const said = type === "Message" ? readMessage(recordOf(metadata), named) : NOTHING_MORE;
   if (subtype === "user" || role === "user" || isOwn === true)
-    return { side: "self", name: "You", model: "" };
+    return { side: "self", name: "You", model: "", ...said };
   if (subtype === "assistant" || role === "assistant" || role === "tool") {
-    return { side: "assistant", name: "Assistant", model: oneLineOf(model) };
+    return { side: "assistant", name: "Assistant", model: oneLineOf(model), ...said };
   }
+  const names = NAMES.map((field) => oneLineOf(named[field]));
   return {
     side: "other",
-    name: NAMES.map((field) => oneLineOf(named[field])).find(Boolean) ?? "",
+    name: names.find((name) => name && !NO_NAMES.includes(name)) ?? "",
     model: "",
+    ...said,
+  };
+}
+
+type Said = Omit<Speaker, "side" | "name" | "model">;
+
+const NOTHING_MORE: Said = { forwardedFrom: "", answers: "", isEdited: false, reactions: [] };
+
+/** For what is said by somebody in the eyes of some readers only. */
+export const speakerCalled = (name: string): Speaker => ({ side: "other", name, model: "", ...NOTHING_MORE });
+
+/** What people did with a message. */
+function readMessage(metadata: PlainRecord, { forwarded_from }: PlainRecord): Said {
+  const original = recordOf(metadata.original);
+  // The source names nobody who wouldn't have that.
+  const isFromSomebody = original.forwarded_from === null;
+  return {
+    forwardedFrom: oneLineOf(forwarded_from) || (isFromSomebody ? SOMEBODY : ""),
+    answers:
+      textOf(recordOf(metadata.processed_data).reply_to_uid) || textOf(original.thread_originator_guid),
+    isEdited: Boolean(original.edited ?? metadata.editHistory),
+    reactions: gatherReactions(metadata.reactions ?? original.reactions),
   };
 }
 

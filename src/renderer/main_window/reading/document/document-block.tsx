@@ -117,7 +117,7 @@ function TextBlock({ place, isMarked, onToggle, onChangeBranch, ...ofText }: Doc
           {asides !== null && asides.count > 1 && (
             <p className="pt-2 text-xs font-medium text-text-tertiary">{row.aside}</p>
           )}
-          {row.notes && <BeforeMessage notes={row.notes} />}
+          {row.speaker && <BeforeMessage speaker={row.speaker} />}
           {row.attachments.length > 0 && (
             <div className="py-1.5">
               <Attachments files={row.attachments} />
@@ -139,7 +139,7 @@ function TextBlock({ place, isMarked, onToggle, onChangeBranch, ...ofText }: Doc
               </div>
             </div>
           )}
-          {row.notes && <AfterMessage notes={row.notes} />}
+          {row.speaker && <AfterMessage speaker={row.speaker} />}
           {sources && <SourceList sources={sources} title={row.aside ? undefined : "Sources"} />}
         </div>
       )}

@@ -20,7 +20,7 @@ import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { isMarkup } from "../../../../../shared/reading/is-markup.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
 import { readText } from "../../../../../shared/reading/read-text.ts";
-import { readSpeaker, type Speaker } from "../../../../../shared/reading/speaker.ts";
+import { readSpeaker, SOMEBODY, type Speaker } from "../../../../../shared/reading/speaker.ts";
 import { editText } from "../../../../../shared/reading/text/edit-text.ts";
 import { linkNotes } from "../../../../../shared/reading/text/link-notes.ts";
 import { withoutFilesBelow } from "../../../../../shared/reading/text/name-sent-files.ts";
@@ -32,7 +32,6 @@ import { isAttachment } from "../../content/content-tree.ts";
 import type { FileInPlaceProps } from "../../content/media/file-in-place.tsx";
 import { isCalendar } from "../calendar/is-calendar.ts";
 import { type Contact, readContact } from "../contacts/contact.ts";
-import { type MessageNotes, readMessageNotes } from "../messages/message-notes.ts";
 import { sayWhatHappened } from "../messages/say-what-happened.ts";
 import { type NoteFacts, readNoteFacts } from "../notes/note-facts.ts";
 import type { CitedWork } from "./cited-work.tsx";
@@ -120,8 +119,6 @@ export interface DocumentRow {
   readonly isCalendar: boolean;
   /** It is a chat between people, whose latest messages matter most. */
   readonly isChat: boolean;
-  /** What people did with the message that it is. */
-  readonly notes: MessageNotes | null;
 }
 
 interface Message {
@@ -222,7 +219,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     isContainer: shape[1] === "container",
     isInOutline,
     isOutlinePage: shape[0] === "outline" && shape[2] === "page",
-    speaker: speaker && { ...speaker, name: speaker.name || "Somebody" },
+    speaker: speaker && { ...speaker, name: speaker.name || SOMEBODY },
     moment,
     aside,
     isSilent:
@@ -249,7 +246,6 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
     invitation: readInvitation(metadata),
     isCalendar: isCalendar(metadata),
     isChat: entity.subtype === "human-dialogue",
-    notes: entity.type === "Message" ? readMessageNotes(metadata, properties) : null,
   };
 }
 

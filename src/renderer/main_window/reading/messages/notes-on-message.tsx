@@ -1,24 +1,24 @@
 import { useQuery } from "@tanstack/react-query";
 import { BlockStackIpcChannel } from "../../../../../shared/channels/data-grid.ts";
+import type { Speaker } from "../../../../../shared/reading/speaker.ts";
 import { writtenTextOf } from "../../../../../shared/reading/title-of.ts";
 import { ask } from "../../bridge/ask.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { placeOfBlock } from "../place-of-block.ts";
-import type { MessageNotes } from "./message-notes.ts";
 
 const QUOTE_LENGTH = 160;
 
 /** Where a message comes from, and what it answers. */
-export const BeforeMessage = ({ notes }: { readonly notes: MessageNotes }) => (
+export const BeforeMessage = ({ speaker: { forwardedFrom, answers } }: { readonly speaker: Speaker }) => (
   <>
-    {notes.forwardedFrom && (
+    {forwardedFrom && (
       <p className="pt-1 text-xs text-text-tertiary">
-        Forwarded from <bdi>{withoutOverrides(notes.forwardedFrom)}</bdi>
+        Forwarded from <bdi>{withoutOverrides(forwardedFrom)}</bdi>
       </p>
     )}
-    {notes.answers && <AnsweredMessage uid={notes.answers} />}
+    {answers && <AnsweredMessage uid={answers} />}
   </>
 );
 
@@ -45,7 +45,7 @@ function AnsweredMessage({ uid }: { readonly uid: string }) {
 }
 
 /** What others thought of it. */
-export function AfterMessage({ notes: { reactions, isEdited } }: { readonly notes: MessageNotes }) {
+export function AfterMessage({ speaker: { reactions, isEdited } }: { readonly speaker: Speaker }) {
   if (reactions.length === 0 && !isEdited) return null;
   return (
     <p className="flex flex-wrap items-center gap-1.5 pt-1 text-xs text-text-tertiary">
