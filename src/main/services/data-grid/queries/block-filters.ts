@@ -112,8 +112,7 @@ function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): 
   const parts = filters.map((filter) => buildParts(db, filter, filters)).filter(({ condition }) => condition);
   const lookups = parts.flatMap(({ search }) => search?.lookup ?? []);
   const [only, ...others] = parts.filter(({ filter }) => filter.field !== WITHOUT_FOLDERS_FIELD);
-  const leftOut = new Set(lookups.flatMap(({ misreadIds }) => misreadIds));
-  const ids = others.length === 0 ? only?.search?.ids?.filter((id) => !leftOut.has(id)) : undefined;
+  const ids = others.length === 0 ? only?.search?.ids : undefined;
   return {
     condition: allOf(parts.map(({ condition }) => condition)),
     search: allOf(parts.map(buildSearch)),
@@ -121,8 +120,14 @@ function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): 
     index: findIndex(parts),
     orderedBy: findOrders(parts),
     textIndexCondition: lookups.length === parts.length ? buildTextIndexCondition(lookups) : undefined,
-    count: ids && (() => ids.length),
+    count: ids && (() => countWithout(ids, lookups)),
   };
+}
+
+function countWithout(ids: readonly number[], lookups: readonly TextLookup[]): number {
+  const counted = new Set(ids);
+  const leftOut = lookups.flatMap(({ misreadIds }) => misreadIds.filter((id) => counted.has(id)));
+  return ids.length - leftOut.length;
 }
 
 /** For finding the blocks that pass the filters, also in datastores that are being deleted; none where all do. */
