@@ -362,7 +362,7 @@ it("keeps what is gone while a new file of the same name can't be read", async (
   ]);
 });
 
-it("finds a text again that was reworded where it stands, among new ones, but none that was moved as well", async () => {
+it("finds a text again that was reworded or misread where it stands, among new ones, but none that was moved as well", async () => {
   const note = (...texts: readonly string[]) => ({
     note: {},
     ...Object.fromEntries(
@@ -372,6 +372,7 @@ it("finds a text again that was reworded where it stands, among new ones, but no
   const before = note(
     "Flat",
     "The rent is 900 euros a month",
+    "Gr\uFFFD\uFFFDe aus K\uFFFDln",
     "Ann lives next door",
     "End",
     "The roof is red",
@@ -380,12 +381,16 @@ it("finds a text again that was reworded where it stands, among new ones, but no
     "Flat",
     "New",
     "The rent is 950 euros a month",
+    "Grüße aus Köln",
     "Bob calls on Monday",
     "The roof is green",
     "End",
   );
   expect(await pair(before, now)).toEqual({
-    renamed: { "The rent is 900 euros a month": "The rent is 950 euros a month" },
+    renamed: {
+      "The rent is 900 euros a month": "The rent is 950 euros a month",
+      "Gr\uFFFD\uFFFDe aus K\uFFFDln": "Grüße aus Köln",
+    },
     gone: ["Ann lives next door", "The roof is red"],
   });
 });

@@ -45,8 +45,7 @@ function pairTextsOf(tempDb: TempDatabase, before: readonly Text[], now: readonl
   for (const [place, gone] of groupByPlace(before, kept)) {
     let left = groups.get(place) ?? [];
     for (const text of gone) {
-      const words = wordsOf(text);
-      const found = left.slice(0, MAX_INSERTED).findIndex((other) => shareHalf(words, wordsOf(other)));
+      const found = left.slice(0, MAX_INSERTED).findIndex((other) => shareHalf(text, other));
       if (found === -1) continue;
       tempDb.run("INSERT OR IGNORE INTO pair VALUES (?, ?)", text.id, left[found]!.id);
       left = left.slice(found + 1);
@@ -58,7 +57,7 @@ function findNamesakes(before: readonly Text[], now: readonly Text[]): ReadonlyS
   const texts = new Map(before.flatMap((text) => (text.content === null ? [] : [[text.uid, text]])));
   const namesakes = now.filter((text) => {
     const earlier = text.content === null ? undefined : texts.get(text.uid);
-    return earlier !== undefined && shareHalf(wordsOf(earlier), wordsOf(text));
+    return earlier !== undefined && shareHalf(earlier, text);
   });
   return new Set(namesakes.map(({ uid }) => uid));
 }
@@ -78,8 +77,11 @@ function groupByPlace(
   return groups;
 }
 
-const wordsOf = ({ content }: Text): ReadonlySet<string> =>
-  new Set(Array.from(content!.toLowerCase().matchAll(/[\p{L}\p{M}\p{N}]+/gu), ([word]) => word));
-
-const shareHalf = (one: ReadonlySet<string>, other: ReadonlySet<string>): boolean =>
-  one.size > 0 && [...one].filter((word) => other.has(word)).length >= Math.max(one.size, other.size) * HALF;
+/** Of a text that was misread, only the letters of ASCII can be compared. */
+function shareHalf({ content: before }: Text, { content: now }: Text): boolean {
+  const word = before!.includes("\uFFFD") ? /[a-z\d]+/g : /[\p{L}\p{M}\p{N}]+/gu;
+  const one = new Set(before!.toLowerCase().match(word));
+  const other = new Set(now!.toLowerCase().match(word));
+  const shared = [...one].filter((each) => other.has(each)).length;
+  return one.size > 0 && shared >= Math.max(one.size, other.size) * HALF;
+}
