@@ -2,7 +2,7 @@ import { countOf } from "../formats/numbers.ts";
 import { notify, putToast, toastStore } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
-import { describeEnd, findCaveat, nameDeed } from "./describe-end.ts";
+import { describeEnd, describeLeftOut, findCaveat, nameDeed } from "./describe-end.ts";
 import { type ImportRun, isLeftToInbox } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;
@@ -23,7 +23,7 @@ export function tellEnd(run: ImportRun): void {
   if (state === "completed") {
     const end = `${DONE[nameDeed(run)]} ${name}. ${describeEnd(run)}.`;
     const told = [end, findCaveat(run)].filter(Boolean).join(" ");
-    if (outcome?.leftOut) {
+    if (describeLeftOut(outcome?.leftOut)) {
       notify("warning", told, { duration: READING_TIME_MS, action: seeWhy });
       return;
     }
