@@ -72,6 +72,15 @@ it.each<[string, () => Partial<ImportInput>, RegExp]>([
   expect(started.imports.isImportingInto(VAULT)).toBe(false);
 });
 
+it("takes a mailbox of any size that was unpacked, or that the vault has", async () => {
+  const source = { type: "file", ...hollowFile("INBOX.mbox", IMPORT_SIZE_LIMIT_BYTES + 1) } as const;
+  const request = importRequest({ datasourceName: "mbox", source });
+  expect(await started.imports.handleStartImport(request)).toMatchObject({ accepted: false });
+  const metadata = { originalSourceUri: "/downloads/INBOX.zip" };
+  const answer = await started.imports.handleStartImport({ ...request, metadata });
+  expect(answer).toMatchObject({ accepted: true });
+});
+
 it("refuses to update a source with another kind of importer", async () => {
   const { vault, imports } = started;
   const datasource = addRow(vault(), "datasource", { name: "markdown" });

@@ -12,7 +12,7 @@ import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { fromSystemPath } from "../../../filesystem/worker/system-path.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { findArchive } from "../archives/find-archive.ts";
-import { IMPORT_SIZE_LIMIT_BYTES } from "../shared/size-limit.ts";
+import { IMPORT_SIZE_LIMIT_BYTES, isLimitless } from "../shared/size-limit.ts";
 import type { ActiveImport, BeforeWork } from "./active-import.ts";
 import type { ActiveImports } from "./active-imports.ts";
 import type { ImportDispatcher, ImportLimits } from "./import-dispatcher.ts";
@@ -91,11 +91,13 @@ export class ImportIntake {
   }
 
   async #requireReadableSource(input: ImportInput): Promise<void> {
-    const { source, forceReparse } = input;
+    const { source, forceReparse, datasourceName, metadata } = input;
     // To parse a datastore anew takes what the vault has.
     const missingAccess = forceReparse ? null : await validateFdaAccess(input);
     if (missingAccess) throw new Error(missingAccess);
-    const tooLarge = await validateFileSizes(sourceFilesOf(source), this.#parts.logger);
+    const isUnpacked = metadata?.originalSourceUri !== undefined;
+    const measured = isUnpacked && isLimitless(datasourceName) ? [] : sourceFilesOf(source);
+    const tooLarge = await validateFileSizes(measured, this.#parts.logger);
     if (tooLarge.length > 0) {
       const limit = formatBytes(IMPORT_SIZE_LIMIT_BYTES);
       throw new Error(`Files larger than ${limit} can't be imported: ${tooLarge.join(", ")}`);
