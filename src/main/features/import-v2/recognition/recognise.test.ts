@@ -399,13 +399,18 @@ it("opens the archives in a folder, and takes those without an export for what t
   const folder = write({
     "all/chats.zip": [{ name: "conversations.json", content: CHATGPT }],
     "all/program.zip": [{ name: "README.md" }, { name: "main.c" }],
-    "all/takeout.zip": [{ name: "All.mbox", content: MAIL }, { name: "a.jpg" }, { name: "Plan.md" }],
+    "all/takeout.zip": [
+      { name: "All.mbox", content: MAIL },
+      { name: "a.jpg" },
+      { name: "Plan.md", content: "![](b.jpg)" },
+      { name: "b.jpg" },
+    ],
   });
   expect(await shareOut(folder, "all")).toEqual({
     shares: [
       ["chatgpt", 1],
       ["mbox", 1],
-      ["markdown", 1],
+      ["markdown", 2],
       ["filesystem", 1],
     ],
     left: [expect.stringMatching(/^1 file comes in only from a folder \(\.jpg\). Unpack “takeout.zip”/)],

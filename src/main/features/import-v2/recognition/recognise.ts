@@ -146,7 +146,9 @@ export async function sortOut(paths: readonly string[]): Promise<SortedExports> 
   const packed = await lookAt(folders.flatMap(listArchivesIn), performance.now() + PATIENCE_MS);
   const archives: OpenedArchives = new Map(packed.chosen.map((archive) => [archive.path, archive]));
   const proofs = new Map([...findings.proofs, ...packed.findings.proofs]);
-  const sorted = sortExports(chosen, IMPORTERS, { ...findings, proofs }, archives);
+  const shownInNotes =
+    findings.shownInNotes && new Set([...findings.shownInNotes, ...(packed.findings.shownInNotes ?? [])]);
+  const sorted = sortExports(chosen, IMPORTERS, { proofs, shownInNotes }, archives);
   const unseen = packed.unseenCount > 0 ? [explainUnseen(folders[0]!, packed.unseenCount)] : [];
   return { ...sorted, refused: [...sorted.refused, ...unseen, ...unreadable] };
 }
