@@ -49,6 +49,20 @@ it.each([
     ],
   },
   {
+    what: "a change of a letter",
+    input: {
+      path: "/home/claude/Letter.md",
+      old_str: "900 euros",
+      new_str: "850 euros",
+      description: "Rent",
+    },
+    shown: [
+      "||-900 euros\n+850 euros",
+      ["artifact", { title: "Letter.md", command: "update" }],
+      ["fence", { info: "diff" }],
+    ],
+  },
+  {
     what: "a file and what is said of it",
     input: { path: "/a.py", file_text: "1\n2", note: "", count: 2 },
     shown: ["|path: /a.py\ncount: 2|1\n2", ["paragraph", {}], ["fence", { info: "py" }]],

@@ -29,7 +29,11 @@ function readFields(fields: PlainRecord): (SyntaxNode | RootContent)[] {
 }
 
 /** It is read like an artifact: those were the way to write one before. */
-function toLetterNode({ fileName, text }: Letter): SyntaxNode {
+function toLetterNode({ fileName, text, before, after }: Letter): SyntaxNode {
+  if (text === undefined) {
+    const children = [codeNode(toDiff(before, after), "diff")];
+    return { type: "claudeArtifact", title: fileName, command: "update", children } as SyntaxNode;
+  }
   const isPlain = /\.txt$/i.test(fileName);
   const artifactType = isPlain ? "text/plain" : "text/markdown";
   const children = isPlain

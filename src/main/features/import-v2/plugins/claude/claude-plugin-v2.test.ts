@@ -322,18 +322,23 @@ describe("a message", () => {
     expect(below("c-m1_content_5").map(([, content]) => content)).toEqual(["bare text"]);
   });
 
-  it("notes which of its files are letters", async () => {
+  it("notes which of its files are letters, also where it changes them", async () => {
     const write = (path: string) => ({
       type: "tool_use",
       name: "create_file",
       input: { path: `/home/claude/${path}`, description: "Done", file_text: "Dear Ann" },
     });
+    const change = {
+      type: "tool_use",
+      name: "str_replace",
+      input: { path: "/home/claude/Letter to Ann.md", old_str: "Ann", new_str: "Anna" },
+    };
     const { find } = await importMessages([
       { content: "Write to Ann" },
-      { content: ["Letter to Ann.md", "send.py"].map(write) },
+      { content: [...["Letter to Ann.md", "send.py"].map(write), change] },
     ]);
     const nameOf = (index: number) => find(`c-m1_content_${index}`)?.metadata?.processed_data?.fileName;
-    expect([nameOf(0), nameOf(1)]).toEqual(["Letter to Ann.md", undefined]);
+    expect([0, 1, 2].map(nameOf)).toEqual(["Letter to Ann.md", undefined, "Letter to Ann.md"]);
   });
 
   it("may tell its text only as a whole", async () => {

@@ -46,6 +46,8 @@ const UNNAMED_FILE = "Untitled";
 /** They have letters, questions, recipes and the like shown in the middle of an answer. */
 const SHOWING_TOOL = /^(?:message_compose|ask_user_input|\w+_display)_v\d+$/;
 
+const WRITING_TOOLS: ReadonlySet<string> = new Set(["create_file", "str_replace"]);
+
 /** Makes the blocks of messages: for an answer, and for a question with files, one with the parts below it. */
 export class MessageBlocks {
   readonly #createBlock: AbstractBasePlugin["createBlock"];
@@ -234,7 +236,7 @@ export class MessageBlocks {
     const shown = SHOWING_TOOL.test(tool) && readObject(input);
     if (shown) return [this.#createShownText(shown, turn, entryIndex, position)];
     const text = typeof input === "string" ? input : JSON.stringify(input ?? undefined, null, 2);
-    const letter = tool === "create_file" ? readLetter(parseRecord(text) ?? {}) : undefined;
+    const letter = WRITING_TOOLS.has(tool) ? readLetter(parseRecord(text) ?? {}) : undefined;
     const boundary = this.#createPart(entry, turn, entryIndex, position, {
       content: tool,
       variant: "tool-use",
