@@ -7,6 +7,7 @@ const facts = (old: object, fresh: object) => [
 ];
 const paragraph = (paragraphIndex: number, text = "Rye") =>
   change("content", "", JSON.stringify({ text, paragraphIndex }));
+const GROUP_OF_X = { display_metadata: { blockType: "group-conversation" } };
 const ofSubtype = (subtype: string, properties: object) => ({ entity: { subtype, properties } });
 const file = (hash: string, hasExtractedText?: boolean) => ({
   entity: { subtype: "filesystem", properties: { hash } },
@@ -61,6 +62,13 @@ it.each([
       ...ofSubtype("twitter-post", { urls: ["a.example"] }),
       original: { media_link: { url: "b" } },
     }),
+  ],
+  [
+    "who wrote in a group of X",
+    [
+      change("content", "Group: 1 participants (2 messages)", "Group: 2 participants (2 messages)"),
+      ...facts(GROUP_OF_X, { ...GROUP_OF_X, entity: { properties: { participants: ["1", "2"] } } }),
+    ],
   ],
   [
     "another place in the source",

@@ -360,6 +360,10 @@ const FORMS_OF_APPLE_CONTACT: Facts = {
 /** A digest of what its texts hold, which tell of their changes themselves. */
 const PARTS_OF_NOTE: Facts = { "": ["component_entities"] };
 
+/** "Group: 3 participants (12 messages)". Its messages tell of themselves. */
+const TITLED_BY_COUNTS: Facts = { "": ["content"], "entity.properties": ["participants", "title"] };
+
+const GROUP_OF_X = "group of X";
 const CHOSEN_FOLDER = "chosen folder";
 const READ_FILE = "file with texts";
 const TEXT_OF_MAIL = "text of a mail";
@@ -377,10 +381,12 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
     EntityType.Conversation,
     ["entity.properties.conversation_id", "original.guid", "original.uid", "processed_data.content_hash"],
   ],
-  // Where the shortened links in their texts lead.
+  // Where the shortened links in their texts lead, and that the owner of an archive wrote them.
   ...["direct", "group", Twitter.post].map(
-    (kind) => [kind, ["entity.properties.urls", "original.media_link"]] as const,
+    (kind) =>
+      [kind, ["entity.properties.is_from_me", "entity.properties.urls", "original.media_link"]] as const,
   ),
+  [GROUP_OF_X, listPlaces(TITLED_BY_COUNTS)],
   // The text tells how it looks.
   [AppleNotes.content, ["rawContent"]],
   [WordDoc.block, listPlaces(PARTS_OF_WORD_FILE)],
@@ -398,7 +404,12 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
 ]);
 
 /** What a block is about, and whether it stands for a folder or file of which more is known. */
-export function kindsOf({ entity, isRoot, processed_data }: BlockMetadata): readonly string[] {
+export function kindsOf({
+  entity,
+  isRoot,
+  processed_data,
+  display_metadata,
+}: BlockMetadata): readonly string[] {
   const { type, subtype, properties } = entity ?? {};
   const { hasExtractedText = properties?.has_extracted_text } = (processed_data?.documentStats ?? {}) as {
     readonly hasExtractedText?: unknown;
@@ -406,6 +417,7 @@ export function kindsOf({ entity, isRoot, processed_data }: BlockMetadata): read
   const kinds: Readonly<Record<string, unknown>> = {
     [type ?? ""]: type,
     [subtype ?? ""]: subtype,
+    [GROUP_OF_X]: display_metadata?.blockType === "group-conversation",
     [CHOSEN_FOLDER]: isRoot,
     [READ_FILE]: hasExtractedText,
     [TEXT_OF_MAIL]: processed_data?.blockType === "email-body",

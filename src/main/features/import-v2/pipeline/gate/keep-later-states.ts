@@ -81,7 +81,7 @@ export function keepLaterStates(context: PipelineContext): void {
     tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
     tempDb.run(REMOVE_EARLIER);
     takeOverBlocks(tempDb, SELECT_LATER, [], () => {
-      placeMessages(tempDb);
+      placeMessages(context);
       noteKept(context);
     });
   }

@@ -81,7 +81,7 @@ export function keepMissing(
     if (mayGo === "nothing") takeOverBlocks(tempDb, withAllBelow(SELECT_WHOLE), [], onKept);
     if (!isPresent) {
       takeOverBlocks(tempDb, withAllBelow(SELECT_MESSAGES), [], () => {
-        placeMessages(tempDb);
+        placeMessages(context);
         noteKept(context);
       });
     }

@@ -1,5 +1,6 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { judgeMissing, selectMissing } from "./judge-missing.ts";
+import { placeMessages } from "./place-messages.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 import { tellOfUnread } from "./tell-of-kept.ts";
 
@@ -19,5 +20,8 @@ export function keepUnchangedParts({ tempDb }: PipelineContext): void {
 export function keepUnreadParts(context: PipelineContext): void {
   const { tempDb } = context;
   if (!tempDb.get(HAS_TOLD, "unread")) return;
-  judgeMissing(tempDb, () => tellOfUnread(context, takeOverBlocks(tempDb, selectMissing("is_unread"))));
+  judgeMissing(tempDb, () => {
+    const unread = takeOverBlocks(tempDb, selectMissing("is_unread"), [], () => placeMessages(context));
+    tellOfUnread(context, unread);
+  });
 }

@@ -1,4 +1,5 @@
-import type { TempDatabase } from "../../framework/temp-database.ts";
+import { X_TWITTER } from "../../../../../../shared/datasources/sources/x-twitter.ts";
+import type { PipelineContext } from "../../framework/pipeline-context.ts";
 
 /** As SQL: whether a text is a message of a chat or a post. Other texts are parts of a whole. */
 export const isMessage = (block: string): string => `(NOT ${block}.is_entry AND ${block}.container IN (
@@ -14,6 +15,15 @@ const FIND_MESSAGES = `
   FROM new_state AS new LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid AND old.container = new.container
   WHERE new.container = ? AND NOT new.is_entry ORDER BY new.sequence, old.id IS NULL, new.id`;
 
+// Their ids tell which of one second is the later.
+const NUMBER_BY_TIME = `
+  UPDATE new_state SET sequence = place
+  FROM (
+    SELECT id AS message, row_number() OVER (ORDER BY ctime, length(source_uid), source_uid) AS place
+    FROM new_state WHERE container = ? AND NOT is_entry
+  )
+  WHERE id = message`;
+
 interface Message {
   readonly id: number;
   readonly sequence: number;
@@ -26,8 +36,12 @@ interface Message {
  * Exports number the messages that they have. Beside those that stay, each keeps the place that it had in its chat, and new
  * ones are told their place by their time. To be called while `kept_block` lists what stays.
  */
-export function placeMessages(tempDb: TempDatabase): void {
+export function placeMessages({ tempDb, refs }: PipelineContext): void {
   for (const { uid } of tempDb.all<{ uid: string }>(FIND_CHATS)) {
+    if (refs.datasourceName === X_TWITTER.id) {
+      tempDb.run(NUMBER_BY_TIME, uid);
+      continue;
+    }
     const messages = tempDb.all<Message>(FIND_MESSAGES, uid);
     if (isInOrder(messages)) continue;
     tempDb.transactionSync(() => {

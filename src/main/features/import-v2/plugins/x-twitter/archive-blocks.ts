@@ -73,7 +73,7 @@ export class ArchiveBlocks {
     });
   }
 
-  buildTweetBlock(tweet: Tweet, id: string, index: number): PluginBlockOutput {
+  buildTweetBlock(tweet: Tweet, id: string, sequence: number): PluginBlockOutput {
     const files = this.#media.filesOf("tweet", id, id, listMediaIds(tweet));
     const { component_entities, ...described } = extractTweetEntity(
       tweet,
@@ -87,7 +87,7 @@ export class ArchiveBlocks {
       ctime: time,
       mtime: time,
       container: FEED_UID,
-      sequence: index + 1,
+      sequence,
       metadata: {
         ...described,
         original: {
@@ -153,10 +153,11 @@ export class ArchiveBlocks {
   buildGroupConversationBlock(conversation: Conversation, ordinal: number): PluginBlockOutput {
     const { conversationId: id, messages } = conversation;
     const span = findSpan(conversation);
-    return this.#createBlock(`group-conversation-${id}`, titleOfGroup(id, messages.length), {
+    const writers = listWriters(conversation);
+    return this.#createBlock(`group-conversation-${id}`, titleOfGroup(writers, messages.length), {
       ...describePlace(span, GROUP_CONVERSATIONS.collectionUid, ordinal),
       metadata: {
-        ...extractGroupConversationEntity(id, messages.length, span),
+        ...extractGroupConversationEntity(id, writers, messages.length, span),
         original: { conversationId: id, messageCount: messages.length },
         display_metadata: { shouldDisplay: true, blockType: "group-conversation" },
       },
@@ -181,7 +182,7 @@ export class ArchiveBlocks {
     const uid = `${kind}-message-${id}`;
     const files = this.#media.filesOf(isGroup ? "dm-group" : "dm", id, uid);
     const attachments = files.map(({ attachment }) => attachment);
-    const { component_entities, ...described } = extractDMEntity(message, attachments, isGroup);
+    const { component_entities, ...described } = extractDMEntity(message, attachments, isGroup, this.#owner);
     const { senderId, recipientId, createdAt } = message;
     const time = readArchiveTime(createdAt);
     return this.#createBlock(uid, message.text, {
@@ -228,6 +229,9 @@ const describePlace = ({ first, last }: ConversationSpan, container: string, seq
   is_boundary: true,
   is_entry: true,
 });
+
+const listWriters = ({ messages }: Conversation): readonly string[] =>
+  [...new Set(messages.flatMap(({ messageCreate }) => messageCreate?.senderId ?? []))].sort();
 
 /** Goes by the messages whose time can be read. */
 function findSpan({ messages }: Conversation): ConversationSpan {

@@ -80,20 +80,26 @@ const extractCollectionEntity = (subtype: string, properties: Readonly<Record<st
 });
 
 export const extractDMConversationEntity = (id: string, turnCount: number, span: ConversationSpan) =>
-  extractConversationEntity(id, titleOfDirect(id), turnCount, span);
+  extractConversationEntity(id, titleOfDirect(id), id.split("-"), turnCount, span);
 
-export const extractGroupConversationEntity = (id: string, turnCount: number, span: ConversationSpan) =>
-  extractConversationEntity(id, titleOfGroup(id, turnCount), turnCount, span);
+/** The archive doesn't tell who is in a group, only who wrote there. */
+export const extractGroupConversationEntity = (
+  id: string,
+  writers: readonly string[],
+  turnCount: number,
+  span: ConversationSpan,
+) => extractConversationEntity(id, titleOfGroup(writers, turnCount), writers, turnCount, span);
 
 export const titleOfDirect = (id: string): string =>
   `Conversation with ${id.split("-").filter(Boolean).join(", ")}`;
 
-export const titleOfGroup = (id: string, turnCount: number): string =>
-  `Group: ${id.split("-").length} participants (${turnCount} messages)`;
+export const titleOfGroup = (writers: readonly string[], turnCount: number): string =>
+  `Group: ${writers.length} participants (${turnCount} messages)`;
 
 function extractConversationEntity(
   id: string,
   title: string,
+  participants: readonly string[],
   turnCount: number,
   { first, last }: ConversationSpan,
 ) {
@@ -103,7 +109,7 @@ function extractConversationEntity(
     created_at: first.toISOString(),
     updated_at: last.toISOString(),
     turn_count: turnCount,
-    participants: id.split("-"),
+    participants,
     has_attachments: false,
     platform: "twitter",
   };

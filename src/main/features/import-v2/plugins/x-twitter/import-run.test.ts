@@ -76,13 +76,13 @@ it("keeps what an archive lacks, and tells of files that are missing", async () 
   const files = ["data/tweets.js", "data/tweets-part1.js"].map((fileName) => ({ fileName }));
   writeArchive(archive, {
     "manifest.js": `window.__THAR_CONFIG = ${JSON.stringify({ dataTypes: { tweets: { files } } })}`,
-    "tweets.js": [rawTweet("1"), rawTweet("2")],
+    "tweets.js": [rawTweet("3"), rawTweet("1")],
     "direct-messages.js": [rawConversation("12-34", rawMessage("5"))],
     "account.js": [{ account: { accountId: "12" } }],
   });
   const { datastoreGuid, statistics: first } = await importInThread(vault, "x-twitter", archive);
   expect(first.leftOut).toEqual({ files: 1 });
-  writeArchive(archive, { "tweets-part1.js": [rawTweet("3")] });
+  writeArchive(archive, { "tweets-part1.js": [rawTweet("2")] });
   const update = async () => {
     const { statistics } = await importInThread(vault, "x-twitter", archive, datastoreGuid);
     const { activity, missingParts, leftOut } = statistics;
@@ -94,6 +94,8 @@ it("keeps what an archive lacks, and tells of files that are missing", async () 
   // That of another account.
   writeArchive(archive, { "tweets.js": [rawTweet("7")], "account.js": [{ account: { accountId: "34" } }] });
   expect(await update()).toEqual([0, ["Direct Messages"], { files: 1 }]);
-  const posts = vault.client.db.all("SELECT source_uid AS id FROM block WHERE content LIKE 'Post %'");
+  const posts = vault.client.db.all(
+    "SELECT source_uid AS id FROM block WHERE content LIKE 'Post %' ORDER BY sequence",
+  );
   expect(posts).toEqual(["1", "2", "3", "7"].map((id) => ({ id })));
 });

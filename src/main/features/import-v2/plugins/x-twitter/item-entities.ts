@@ -84,6 +84,7 @@ export function extractDMEntity(
   message: DirectMessage,
   attachments: readonly MediaAttachment[],
   isGroup: boolean,
+  owner?: XArchiveOwner,
 ) {
   const hasMedia = attachments.length > 0;
   const components = extractMediaEntities(attachments, "media_attachment");
@@ -94,7 +95,7 @@ export function extractDMEntity(
       type: EntityType.Message,
       subtype: isGroup ? "group" : "direct",
       variant,
-      properties: mapDMProperties(message, hasMedia, variant),
+      properties: mapDMProperties(message, hasMedia, variant, owner),
     },
     ...(hasMedia && { component_entities: components }),
     shape: isGroup ? group() : direct(),
@@ -107,12 +108,18 @@ function detectMessageVariant(hasMedia: boolean, text: string): MessageVariant {
   return text.trim() === "" ? MessageVariants.MEDIA : MessageVariants.TEXT_AND_MEDIA;
 }
 
-export const mapDMProperties = (message: DirectMessage, hasMedia: boolean, variant: MessageVariant) => ({
+export const mapDMProperties = (
+  message: DirectMessage,
+  hasMedia: boolean,
+  variant: MessageVariant,
+  owner: XArchiveOwner = {},
+) => ({
   sender: message.senderId,
   channel: message.recipientId,
   timestamp: readArchiveTime(message.createdAt)?.toISOString() ?? UNKNOWN_TIME,
   urls: unlessEmpty(listLinkTargets(message.text, (message.urls ?? []).map(toShortLink))),
   has_media: hasMedia,
+  is_from_me: (message.senderId && message.senderId === owner.accountId) || undefined,
   platform: "twitter",
   variant,
 });

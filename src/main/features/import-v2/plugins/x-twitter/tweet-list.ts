@@ -2,6 +2,7 @@ import type { PluginContext } from "../../framework/plugin-context.ts";
 import { findParts, readArchiveFile } from "./archive-list.ts";
 import { readTweet, type Tweet } from "./archive-records.ts";
 import { LongPosts } from "./long-posts.ts";
+import { numberByTime, readMoment } from "./number-by-time.ts";
 
 /** Archives call it "tweets.js" today, and "tweet.js" before. */
 export const MAIN_POST_FILES = ["tweets.js", "tweet.js"] as const;
@@ -15,6 +16,7 @@ export class TweetList {
   count = 0;
   readonly longPosts = new LongPosts();
   readonly #context: PluginContext;
+  readonly #moments: ReturnType<typeof readMoment>[] = [];
   #paths: readonly string[] = [];
 
   constructor(context: PluginContext) {
@@ -35,11 +37,17 @@ export class TweetList {
     }
   }
 
-  /** Whoever reads the list for the first time also learns its length. */
+  /** Whoever reads the list for the first time also learns its length, and which posts are older than others. */
   async *readCounting(): AsyncGenerator<Tweet> {
     for await (const tweet of this.read()) {
       this.count += 1;
+      this.#moments.push(readMoment(tweet?.created_at, tweet?.id_str));
       if (tweet) yield tweet;
     }
+  }
+
+  /** For each post of the archive, its number in the order of time. */
+  numberPosts(): ArrayLike<number> {
+    return numberByTime(this.#moments);
   }
 }

@@ -68,6 +68,43 @@ it("makes a feed of posts, and conversations of messages", async () => {
   });
 });
 
+it("numbers posts and messages by their time, and knows who wrote them", async () => {
+  const at = (day: number) => ({ created_at: `Sat Sep ${day} 01:52:13 +0000 2022` });
+  const sent = (id: string, day: number, senderId: string) =>
+    rawMessage(id, { senderId, createdAt: `2020-05-0${day}T10:00:00.000Z` });
+  const { blocks, find } = await importArchive({
+    "account.js": ACCOUNT,
+    "tweets.js": [
+      rawTweet("101", at(10)),
+      rawTweet("99", at(10)),
+      rawTweet("102", at(17)),
+      rawTweet("98", at(3)),
+    ],
+    "direct-messages-group.js": [
+      rawConversation(
+        "77",
+        sent("8", 3, "12"),
+        sent("7", 2, "34"),
+        { joinConversation: {} },
+        sent("6", 1, "56"),
+      ),
+    ],
+  });
+  const read = (container: string) =>
+    blocks
+      .filter((block) => block.container === container)
+      .sort((one, other) => one.sequence! - other.sequence!)
+      .map(({ source_uid }) => source_uid);
+  expect(read("twitter-main-feed")).toEqual(["98", "99", "101", "102"]);
+  expect(read("group-conversation-77")).toEqual(["group-message-6", "group-message-7", "group-message-8"]);
+  expect(find("group-conversation-77")).toMatchObject({
+    content: "Group: 3 participants (4 messages)",
+    metadata: { entity: { properties: { participants: ["12", "34", "56"] } } },
+  });
+  const isOwn = (uid: string) => find(uid)?.metadata?.entity?.properties?.is_from_me;
+  expect([isOwn("group-message-8"), isOwn("group-message-7")]).toEqual([true, undefined]);
+});
+
 it("reads large files in their parts, and what can't be read costs only itself", async () => {
   const { blocks, unread, warnings } = await importArchive({
     "tweets.js": [rawTweet("1"), {}, rawTweet("1"), rawTweet("2", { created_at: "long ago" })],

@@ -17,6 +17,7 @@ import { ConversationList, DIRECT_CONVERSATIONS, GROUP_CONVERSATIONS } from "./c
 import type { XArchiveOwner } from "./item-entities.ts";
 import { MediaLinks } from "./media-links.ts";
 import { mergeXTwitterAnalyses } from "./merge-analyses.ts";
+import { numberByTime, readMoment } from "./number-by-time.ts";
 import type { XTwitterAnalysis } from "./source-analysis.ts";
 import { tellOfMissingFiles } from "./tell-of-missing-files.ts";
 import { DATA_FOLDERS, MAIN_POST_FILES, TweetList } from "./tweet-list.ts";
@@ -159,12 +160,13 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
   ): AsyncGenerator<PluginBlockOutput> {
     const { tweets } = archive;
     const itemCount = countAll(archive);
+    const numbers = tweets.numberPosts();
     let index = 0;
     for await (const tweet of tweets.read()) {
       const block = keepsWholeText(tweet, archive, context)
         ? undefined
         : this.#attempt({ uid: FEED_UID, name: FEED_TITLE }, context, () =>
-            blocks.buildTweetBlock(requireItem(tweet), requireId(tweet?.id_str), index),
+            blocks.buildTweetBlock(requireItem(tweet), requireId(tweet?.id_str), numbers[index]!),
           );
       if (block) {
         yield block;
@@ -188,10 +190,14 @@ export class XTwitterPluginV2 extends AbstractBasePlugin<XArchive, XArchive> {
       yield conversationBlock;
       processed.conversations += 1;
       const { source_uid: container, content: name } = conversationBlock;
-      for (const [index, { messageCreate: message }] of conversation.messages.entries()) {
+      const { messages } = conversation;
+      const numbers = numberByTime(
+        messages.map(({ messageCreate: sent }) => readMoment(sent?.createdAt, sent?.id)),
+      );
+      for (const [index, { messageCreate: message }] of messages.entries()) {
         if (!message) continue;
         const block = this.#attempt({ uid: container, name }, context, () =>
-          buildMessage(message, requireId(message.id), { container, sequence: index + 1 }),
+          buildMessage(message, requireId(message.id), { container, sequence: numbers[index]! }),
         );
         if (!block) continue;
         yield block;
