@@ -365,6 +365,19 @@ it("gives copies of an item one name, but never that of another that is called a
   }
 });
 
+it("keeps two people of one name apart who differ only in a number that isn’t their own", async () => {
+  const cards = ["1", "2", "2"].map((assistantPhone) => contact({ displayName: "Ann", assistantPhone }));
+  const { blocks } = await importArchive({ items: cards });
+  const [first, second, copy] = blocks.filter(({ content }) => content === "Ann");
+  expect(second!.source_uid).not.toBe(first!.source_uid);
+  expect(copy!.source_uid).toBe(second!.source_uid);
+
+  const known = { [first!.source_uid]: first!.metadata };
+  const elsewhere = await importArchive({ items: [cards[1]!] }, "other.pst", known);
+  const ann = elsewhere.blocks.find(({ content }) => content === "Ann");
+  expect(ann!.source_uid).not.toBe(first!.source_uid);
+});
+
 it("reads an empty archive, and warns of a file with another ending", async () => {
   const { warnings, blocks } = await importArchive({}, "mail.ost");
   expect(warnings).toMatchObject([{ code: "PST_EXTENSION_MISMATCH" }]);

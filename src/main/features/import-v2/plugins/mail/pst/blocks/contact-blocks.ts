@@ -29,8 +29,8 @@ export function buildContactItemBlock(contact: PstContactRecord, sequence: numbe
 /** By which a contact is told from others of its name, as its block keeps it. */
 export function cardOf(contact: PstContactRecord) {
   const { displayName, givenName, surname, companyName, title } = contact;
-  const { emailAddresses, phones, postalAddress } = contact;
-  return { displayName, givenName, surname, companyName, title, emailAddresses, phones, postalAddress };
+  const { emailAddresses, phones, postalAddress, more } = contact;
+  return { displayName, givenName, surname, companyName, title, emailAddresses, phones, postalAddress, more };
 }
 
 export function buildContactDetails(contact: PstContactRecord): PluginBlockOutput[] {

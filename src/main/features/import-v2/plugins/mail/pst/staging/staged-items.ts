@@ -80,12 +80,14 @@ export class StagedItems {
     const { sourceUid } = record;
     const first = this.#findFirst(sourceUid);
     if (!first && !this.#earlier) return sourceUid;
-    const content = contentOf(record);
+    const other: PstRecord | undefined = first && deserialize(first.record);
+    const isWhole = other !== undefined && contentOf(other) === contentOf(record);
+    const content = contentOf(record, isWhole);
     const own = `${sourceUid}-${createHash("sha256").update(content).digest("hex").slice(0, 12)}`;
     // What was told apart once stays so, also when the other one is gone.
     if (this.#earlier?.knownBlocks.find(own)) return own;
-    const isOther = first
-      ? contentOf(deserialize(first.record)) !== content
+    const isOther = other
+      ? contentOf(other, isWhole) !== content
       : record.kind === "contact" && this.#isTakenElsewhere(record);
     return isOther ? own : sourceUid;
   }
@@ -95,8 +97,10 @@ export class StagedItems {
     const { knownBlocks, sourceFile } = this.#earlier!;
     const known = knownBlocks.metadataOf(contact.sourceUid);
     if (!known?.original || !isFromElsewhere(known, sourceFile)) return false;
-    const card = cardOf(contact);
-    return !isDeepStrictEqual({ ...known.original, ...card }, known.original);
+    const { original } = known;
+    return Object.entries(cardOf(contact)).some(
+      ([fact, value]) => fact in original && !isDeepStrictEqual(original[fact], value),
+    );
   }
 
   #findFirst(sourceUid: string): StagedRow | undefined {
@@ -107,12 +111,16 @@ export class StagedItems {
   }
 }
 
-/** What an item says, without where it lies and how often it was touched. */
-function contentOf(record: PstRecord): string {
+/**
+ * What an item says, without where it lies and how often it was touched. The rest of a card counts only where nothing else
+ * tells it from another.
+ */
+function contentOf(record: PstRecord, isWhole = false): string {
   const { messageClass, originalFolderPath, ctime, mtime, attachments, digests, ...content } = record;
   // Names are made of this, and have to stay: what was added to records later is left out.
   const ofAppointment = { isAllDay: undefined, recurrence: undefined, recurrenceTimeZone: undefined };
   const added = { ...ofAppointment, recurrenceEnd: undefined, changedDates: undefined };
   const known = { ...content, sourceUid: "", ...added, appointment: undefined, more: undefined };
-  return JSON.stringify([known, digests]);
+  const more = isWhole && record.kind === "contact" ? [record.more] : [];
+  return JSON.stringify([known, digests, ...more]);
 }
