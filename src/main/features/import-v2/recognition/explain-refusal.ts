@@ -35,7 +35,7 @@ export function explainUnpacked(archiveName: string, files: readonly ExportNode[
   );
 }
 
-/** For what lies beside the files of a program that an import reads. */
+/** For what lies beside the files of a program that an import reads. There may be more than anybody has looked at. */
 export function explainBesideProgram(files: readonly ExportNode[], isAll: boolean): Refusal {
   const endings = nameEndings(files);
   if (files.length === 1 && isAll) {
@@ -44,8 +44,9 @@ export function explainBesideProgram(files: readonly ExportNode[], isAll: boolea
       "If it is yours, drop it by itself.",
     );
   }
+  const others = isAll ? `${files.length.toLocaleString("en")} files` : "All other files";
   return advise(
-    `${isAll ? "" : "More than "}${files.length.toLocaleString("en")} files stay out${endings}. They seem to be the program’s.`,
+    `${others} stay out${endings}. They seem to be the program’s.`,
     "If some are yours, drop these by themselves.",
   );
 }

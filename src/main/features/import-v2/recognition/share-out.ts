@@ -250,10 +250,11 @@ class Sharing implements SharedFiles {
 
   /** Their extensions are full of texts and pictures. */
   #leaveToPrograms(): void {
+    const isAll = !this.#chosen.isPart;
     for (const folder of this.#programFolders.toReversed()) {
       const files = this.#take([...this.#left].filter(({ path }) => isInside(folder.path, path)));
-      if (files.length === 0) continue;
-      this.remainders.push({ of: folder, files, refusal: explainBesideProgram(files, !this.#chosen.isPart) });
+      if (files.length === 0 && isAll) continue;
+      this.remainders.push({ of: folder, files, refusal: explainBesideProgram(files, isAll) });
     }
   }
 
