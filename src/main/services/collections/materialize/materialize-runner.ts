@@ -145,7 +145,7 @@ export class MaterializeRunner {
     return result;
   }
 
-  /** Nothing for a datastore of which nothing can be written, such as an empty document of a project. */
+  /** Nothing for a datastore of which nothing can be written: its entries may have gone meanwhile. */
   async #export(
     { vault, options, signal }: MaterializeRequest & { readonly vault: UserVault },
     { blockIds, ...datastore }: SnapshotPartition,
