@@ -82,3 +82,32 @@ itForAda("An interrupted import that is tried again leads to the new one", async
   await ada.click("button", "Try again");
   await ada.find("heading", "Imports");
 });
+
+itForAda(
+  "An update of which nobody knows the file any more asks for it, and doesn’t read an older one",
+  async ({ ada }) => {
+    const folder = tempFolder();
+    await beginImport(ada, "ics-calendar");
+    await ada.find("heading", /^Import from/);
+    await ada.drop(writeCalendar(folder, "Club"));
+    await ada.click("button", "Import");
+    await ada.read("Calendar: Added");
+    // As after a power cut, which the browser's own notes don't survive.
+    await ada.page.evaluate(() => {
+      const key = "kestrune.import-runs";
+      const [first]: { importId: string }[] = JSON.parse(localStorage.getItem(key)!);
+      const ofUpdate = {
+        importId: "2",
+        datastoreGuid: first!.importId,
+        operation: "update",
+        source: undefined,
+      };
+      const cutOff = { ...first, ...ofUpdate, state: "interrupted" };
+      localStorage.setItem(key, JSON.stringify([{ ...cutOff, startedAt: Date.now() }]));
+      window.location.hash = "#/imports/2";
+    });
+    await ada.page.reload();
+    await ada.click("button", "Try again");
+    await ada.read("Please choose the files again.");
+  },
+);

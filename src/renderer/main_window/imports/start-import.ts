@@ -12,6 +12,7 @@ import { explainBriefly } from "../problems/explain-problem.ts";
 import { findFirst } from "../queries/find-first.ts";
 import { goTo } from "../routing/route.ts";
 import { requireSecrets } from "../settings/tokens/unlock-secrets.ts";
+import { isFetchedHere, isPlaceNoted } from "../sources/source-abilities.ts";
 import { draftStore, EMPTY_DRAFT } from "./import-draft.ts";
 import { datastoreGuidOf, type ImportRun, isActive } from "./import-run.ts";
 import { listRuns, noteRun, noteStart, noteStarts } from "./import-runs.ts";
@@ -130,7 +131,7 @@ export async function repeatImport(run: ImportRun, consent?: DeletionConsent): P
     const datastore = await findDatastore(run);
     if (await repeat(run, datastore, consent)) return true;
     prepareAgain(run, datastore);
-    const isPlaceKnown = run.files || run.source || datastore?.sourceUri;
+    const isPlaceKnown = run.files || placeOf(run, datastore);
     notify(
       "warning",
       isPlaceKnown
@@ -216,14 +217,22 @@ const isFetchedBySchedule = ({ source, files }: ImportRun, datastore: UiDatastor
   !datastore.sourceUri &&
   findImporter(datastore.datasourceName)?.isRemote === true;
 
-async function findSource(
-  { files: paths, source }: ImportRun,
-  datastore: UiDatastore | undefined,
-): Promise<ImportOrder["file"]> {
-  if (!paths) return lookAt(source || datastore?.sourceUri);
+async function findSource(run: ImportRun, datastore: UiDatastore | undefined): Promise<ImportOrder["file"]> {
+  const { files: paths } = run;
+  if (!paths) return lookAt(placeOf(run, datastore));
   const files = await Promise.all(paths.map(lookAt));
   const [first] = files;
   return first && files.every((file) => file !== undefined) ? { ...first, files } : undefined;
+}
+
+/** An update may have come from a newer export than the one of which its source was made. */
+function placeOf(
+  { source, operation }: ImportRun,
+  datastore: UiDatastore | undefined,
+): string | null | undefined {
+  if (source || !datastore) return source;
+  const isReadThere = operation !== "update" || isFetchedHere(datastore) || isPlaceNoted(datastore);
+  return isReadThere ? datastore.sourceUri : undefined;
 }
 
 /** Nothing when there is no such file or folder any more. */
