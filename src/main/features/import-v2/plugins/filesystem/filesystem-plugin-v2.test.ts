@@ -103,7 +103,15 @@ it.each([
 });
 
 it("names the files of which only the names are searched, but for pictures and empty ones", async () => {
-  const files = { "a.odt": "A", "b.doc": "B", "c.png": "C", "d.rtf": "", "e.txt": "E", "f.md": "" };
+  const files = {
+    "a.odt": "A",
+    "b.doc": "B",
+    "c.png": "C",
+    "d.rtf": "",
+    "e.txt": "E",
+    "f.md": "",
+    "g.CR2": "G",
+  };
   writeFiles(root, files);
   const { context, warnings } = await createPluginContext(root);
   const { result } = await runPlugin(new FilesystemPluginV2(), root, context);
@@ -113,7 +121,7 @@ it("names the files of which only the names are searched, but for pictures and e
       leftOut: { names: 2 },
     },
   ]);
-  expect(result.metadata).toMatchObject({ stats: { fileCount: 6, textFileCount: 3 } });
+  expect(result.metadata).toMatchObject({ stats: { fileCount: 7, textFileCount: 3 } });
 });
 
 it("lists a document of which no text can be had, and goes on with the next", async () => {

@@ -7,7 +7,13 @@ import type { ExcludeReason } from "./walk/evaluate-exclude.ts";
 import type { WalkWarning } from "./walk/walk.ts";
 import type { WalkedEntry } from "./walk/walked-entry.ts";
 
-const MEDIA: readonly string[] = ["image", "video", "audio"];
+const WITHOUT_WORDS = /^(?:image|video|audio|font)\/|^application\/octet-stream$/;
+/** What cameras write beside the usual types. */
+const OF_CAMERAS = new Set(
+  "cr2 cr3 crw nef nrw arw sr2 srf srw raw raf orf rw2 rwl pef x3f 3fr xmp aae thm lrv mts m2ts 3g2 vob mod".split(
+    " ",
+  ),
+);
 const MOST_NAMED = 5;
 
 /** What an import has met in its folder, and what it has left out. */
@@ -42,10 +48,11 @@ export class FilesystemStats {
     if (hasText || isUnread) this.counts.textFileCount += 1;
   }
 
-  /** For a file of a kind that nothing here reads. Nobody expects words of pictures, films and sounds. */
-  tickNameOnly({ stat, extension = "", relativePath }: WalkedEntry): void {
-    const [kind = ""] = mimeTypeOfExtension(extension.toLowerCase())?.split("/") ?? [];
-    if (stat.size === 0 || MEDIA.includes(kind)) return;
+  /** For a file of a kind that nothing here reads. Nobody expects words of pictures, films, sounds and programs. */
+  tickNameOnly({ stat, extension, relativePath }: WalkedEntry): void {
+    const kind = extension?.toLowerCase() ?? "";
+    const isWithoutWords = OF_CAMERAS.has(kind) || WITHOUT_WORDS.test(mimeTypeOfExtension(kind) ?? "");
+    if (stat.size === 0 || isWithoutWords) return;
     this.counts.textFileCount += 1;
     this.#nameOnlyCount += 1;
     if (this.#firstNames.length < MOST_NAMED) this.#firstNames.push(relativePath);
