@@ -4,8 +4,12 @@ import { z } from "zod";
 export const PlacedHitSchema = z.object({
   documentId: z.int().describe("The document that it belongs to, for vault.getDocument"),
   title: z.string().describe("The title of the document"),
-  speaker: z.string().optional().describe("Whose words they are, in a conversation or a mail"),
+  speaker: z
+    .string()
+    .optional()
+    .describe("Whose words they are, in a conversation or a mail, and who passed them on or quotes them"),
   date: z.string().optional().describe("When it was written, or when an appointment begins"),
+  notes: z.string().optional().describe("What a message answers, and how others reacted to it"),
   folder: z.string().optional().describe("The folder or the labels of a mail, in its mail program"),
   appointment: z.string().optional().describe("When and where an appointment takes place"),
 });

@@ -1,3 +1,5 @@
+import { findService } from "../../core/container/find-service.ts";
+import { ServiceTokens } from "../../core/container/service-tokens.ts";
 import type { DatastoreScope } from "../../database/context/datastore-scope.ts";
 import { vaultDatabaseName } from "../../database/vault-names.ts";
 import type { ActionInvocationContext } from "../action-registry/action-definition.ts";
@@ -16,6 +18,8 @@ export interface ReadingScope {
   readonly searchRuleIds?: readonly number[];
   /** Leaves out what the user keeps away from the AI. */
   readonly isForAi: boolean;
+  /** Where the user's own mails come from, for whoever calls their sender the "User". */
+  readonly ownAddress?: string;
 }
 
 /** What the user's own window sees. */
@@ -46,12 +50,14 @@ export function toReadingScope(
   scope: DatastoreScope | undefined,
   vaultId: string,
 ): ReadingScope {
-  if (!scope) return { isForAi };
+  const ownAddress = findService(ServiceTokens.UserService)?.getOwnAddress();
+  const reader = { isForAi, ...(ownAddress && { ownAddress }) };
+  if (!scope) return reader;
   // Datastores of different vaults have the same ids.
   const isOfVault = vaultDatabaseName(scope.vaultId) === vaultDatabaseName(vaultId);
-  if (!isOfVault) return { isForAi, datastoreIds: [] };
+  if (!isOfVault) return { ...reader, datastoreIds: [] };
   // What is no row's id names no datastore.
   const datastoreIds = scope.datastoreIds.map(Number).filter(Number.isInteger);
   const searchRuleIds = scope.searchRuleIds?.map(Number) ?? [];
-  return { isForAi, datastoreIds, ...(searchRuleIds.length > 0 && { searchRuleIds }) };
+  return { ...reader, datastoreIds, ...(searchRuleIds.length > 0 && { searchRuleIds }) };
 }

@@ -98,6 +98,11 @@ export class UserService extends SubSystemBaseClass<typeof userServiceChannelCon
     return this.#storage.getActiveUser();
   }
 
+  /** From where the active user's mails come, as the profile has it. */
+  getOwnAddress(): string | undefined {
+    return this.#storage.getOwnAddress();
+  }
+
   getUserById(userId: string): Promise<User | null> {
     return this.#storage.getUserById(userId);
   }

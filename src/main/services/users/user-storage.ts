@@ -118,6 +118,11 @@ export class UserStorage {
     );
   }
 
+  /** That of the active user. */
+  getOwnAddress(): string | undefined {
+    return this.#actors.get<Pick<UserRow, "email">>("SELECT email FROM users WHERE active = 1")?.email;
+  }
+
   /** Null when there is no such user. Inactive users can be changed too. */
   updateUser(userId: string, update: UserUpdate): Promise<User | null> {
     return this.#orLog("updateUser", { userId }, async () => {

@@ -44,6 +44,7 @@ export function readBlockDetails(db: QueryConnection, request: VisibleBlocksRequ
   const places = placeTexts(
     db,
     visible.map(({ block }) => block._id),
+    request.reader,
   );
   const continued = continueTexts(
     db,

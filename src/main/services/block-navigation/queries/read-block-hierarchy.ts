@@ -240,6 +240,7 @@ class Surroundings {
     const places = placeTexts(
       this.#db,
       blocks.map(({ _id }) => _id),
+      this.#reader,
     );
     const read = withReadableContent(this.#db.raw, blocks, { mostCharacters: READ_CHARACTERS });
     return read.map((block) => ({ ...block, place: places.get(block._id)! }));

@@ -8,6 +8,7 @@ import { openUserVault } from "../../../database/vault/open-user-vault.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { toReadingScope } from "../../reading-scope/reading-scope.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { BridgeProject, BridgeSearchAnswer, BridgeSearchHit } from "./bridge-answers.ts";
 import {
@@ -51,7 +52,8 @@ export class BridgeVaultMethods {
       limit,
       read: (vaultId, room, offset) =>
         orNothing(`Search error in vault ${vaultId}`, async () => {
-          const search = { query, projectId, limit: room, offset };
+          const reader = toReadingScope(true, undefined, vaultId);
+          const search = { query, projectId, limit: room, offset, reader };
           const answer = await this.#parts.threads.read(user, vaultId, "bridgeTexts", search);
           for (const change of answer.normalizations) normalizations.add(change);
           return { items: answer.found.map((text) => toHit(vaultId, text)), hasMore: answer.hasMore };

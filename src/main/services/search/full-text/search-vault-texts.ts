@@ -87,7 +87,7 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const isUndated = buildUndatedCondition(times);
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const ids = joinRepetitions(db, [...ranks.keys()]);
-  const places = placeTexts(db, ids);
+  const places = placeTexts(db, ids, request.reader, terms);
   const blocks = fetchBlocksById(db.raw, ids);
   const continued = findContinued(db, ids, request.reader);
   return {

@@ -7,8 +7,10 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { createPlaceFinder } from "../../../features/import-v2/files-in-place/create-place-finder.ts";
 import { readTextInPlace, toFileInPlace } from "../../../features/import-v2/files-in-place/file-in-place.ts";
+import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { describeMailOrAppointment } from "../../vault-query/reading/transcript.ts";
+import { withPlace } from "../../vault-query/reading/with-place.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import type { SelectedText } from "../resolved-source-set.ts";
 import { findToldTexts } from "./find-told-texts.ts";
@@ -42,6 +44,7 @@ export function readSelectedTexts(
   vault: QueryConnection,
   blockIds: readonly number[],
   { maxSources, maxCharsPerSource }: TextLimits,
+  reader: ReadingScope,
 ): SelectedTexts {
   const wanted = JSON.stringify(blockIds.slice(0, maxSources));
   const readFile = createFileReader(vault);
@@ -55,14 +58,14 @@ export function readSelectedTexts(
     isMessageOpen: (id) => told.has(id),
   });
   const contents = new Map(read.map(({ _id, content }) => [_id, content]));
-  const places = placeTexts(vault, [...contents.keys()]);
+  const places = placeTexts(vault, [...contents.keys()], reader);
   const texts = rows.map((row) => {
     const { _id, metadata, datastore, container, ...block } = row;
     const said = contents.get(_id);
     if (said === undefined) return { ...block, content: "" };
-    const { speaker, date } = places.get(_id)!;
-    const described = describeMailOrAppointment(parseRecord(metadata) ?? {}, said);
-    const content = described ?? said;
+    const { speaker, date, notes } = places.get(_id)!;
+    const described = describeMailOrAppointment(parseRecord(metadata) ?? {}, said, reader);
+    const content = described ?? withPlace(said, { notes });
     const text = { ...block, date, author: speaker, ...(described && { title: titleOf(said) }) };
     try {
       const lines = readFile(row, mostCharacters);

@@ -33,7 +33,7 @@ export function resolveSelection(
   const { sourceInventory, sourceAccounting } = buildSourceInventory(answers.map(({ entries }) => entries));
   const included = sourceInventory.filter(({ status }) => status === "included");
   const blockIds = included.map(({ blockId }) => blockId!);
-  const read = texts ? readSelectedTexts(vault, blockIds, texts) : { texts: [], warnings: [] };
+  const read = texts ? readSelectedTexts(vault, blockIds, texts, reader) : { texts: [], warnings: [] };
   const { texts: projectionSources } = read;
   return {
     inventoryJson: JSON.stringify(sourceInventory),

@@ -24,7 +24,7 @@ function readEntryFromFind(
   db: QueryConnection,
   { blockId, mostCharacters }: { readonly blockId: number; readonly mostCharacters: number },
 ): EntryFromFind | null {
-  const place = placeTexts(db, [blockId]).get(blockId);
+  const place = placeTexts(db, [blockId], READS_EVERYTHING).get(blockId);
   if (!place) return null;
   const { documentId: rootId } = place;
   const title = titleOf(place.title);

@@ -199,7 +199,7 @@ it("reads a conversation like a transcript, and no text twice", async () => {
     "Assistant, 2024-01-05 10:00: It is closed.",
     "On Sundays.",
     "Ann Lee, 2024-01-05 11:00: Until when?",
-    "Hello?",
+    "Ann Lee, 2024-01-05 12:00: Hello?",
     "Ann Lee, 2024-01-06 12:00: Well?",
     "Bob, 2024-01-07, 0:03: Monday",
   ];

@@ -64,7 +64,7 @@ function filteredBlocks(db: QueryConnection, request: FilteredBlocksRequest): Fi
   const scope = buildBlockScope(db, others, allOf([shown, isInTime]));
   const listed = listTexts(db, scope, sort, { limit: limit + 1, offset });
   const ids = joinRepetitions(db, listed.slice(0, limit));
-  const places = placeTexts(db, ids);
+  const places = placeTexts(db, ids, reader);
   const blocks = markContinued(db, fetchBlocksById(db.raw, ids), reader);
   return {
     hits: blocks.map((found) => ({ ...places.get(found.block._id), ...toResearchHit(found) })),

@@ -80,12 +80,13 @@ function failForAll(ids: readonly number[], error: string): FoundSurroundings {
 
 function toContextHit(surroundings: BlockSurroundings): ContextHit {
   const { block, parent, children, siblings, truncated, ancestors } = surroundings;
-  const { id, documentId, title, speaker, date, appointment, folder } = block;
+  const { id, documentId, title, speaker, date, notes, appointment, folder } = block;
   return {
     documentId,
     title,
     speaker,
     date,
+    notes,
     appointment,
     folder,
     id,

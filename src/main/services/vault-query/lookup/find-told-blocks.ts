@@ -27,6 +27,7 @@ export function findToldBlocks(
   const places = placeTexts(
     db,
     blocks.map(({ block }) => block._id),
+    request.reader,
   );
   const texts = withContinuedTexts(
     db,

@@ -9,7 +9,7 @@ import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { IS_QUOTE } from "../documents/queries/read-quotes.ts";
 import { findRepetitions } from "./find-repetitions.ts";
-import { nameSpeaker } from "./name-speaker.ts";
+import { readSpeakerForModels } from "./speaker-for-models.ts";
 
 interface BegunText {
   readonly _id: number;
@@ -167,7 +167,7 @@ function continueText(
 
 /** Entries, and what somebody else says below, don't continue a text. */
 function hasOwnText({ isEntry, metadata }: Part): boolean {
-  return isEntry !== 0 || nameSpeaker(parseRecord(metadata) ?? {}) !== null;
+  return isEntry !== 0 || readSpeakerForModels(parseRecord(metadata) ?? {}) !== null;
 }
 
 /** A table and a quotation hold the texts of their parts. */

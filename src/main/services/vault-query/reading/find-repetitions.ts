@@ -5,7 +5,7 @@ import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { IS_QUOTE } from "../documents/queries/read-quotes.ts";
-import { nameSpeaker } from "./name-speaker.ts";
+import { readSpeakerForModels } from "./speaker-for-models.ts";
 
 /** A block, here called a message, with a text that stands first in it. */
 interface FirstText {
@@ -118,7 +118,7 @@ function findSaid(db: QueryConnection, blockIds: readonly number[]): ReadonlySet
     "SELECT _id, metadata FROM block WHERE _id IN (SELECT value FROM json_each(?))",
     JSON.stringify(blockIds),
   );
-  const said = blocks.filter(({ metadata }) => nameSpeaker(parseRecord(metadata) ?? {}) !== null);
+  const said = blocks.filter(({ metadata }) => readSpeakerForModels(parseRecord(metadata) ?? {}) !== null);
   return new Set(said.map(({ _id }) => _id));
 }
 

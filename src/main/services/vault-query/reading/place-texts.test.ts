@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
 import { placeTexts } from "./place-texts.ts";
 
 it("dates what stands in a file of a mail by the mail", () => {
@@ -14,7 +15,10 @@ it("dates what stands in a file of a mail by the mail", () => {
     ctime: 0,
     is_boundary: 0,
   });
-  expect(placeTexts(vault, [page]).get(page)).toMatchObject({ title: "Plans", date: "2024-05-01 10:30" });
+  expect(placeTexts(vault, [page], READS_EVERYTHING).get(page)).toMatchObject({
+    title: "Plans",
+    date: "2024-05-01 10:30",
+  });
 });
 
 it("names who said a paragraph of a recording that stands below the line with the name", () => {
@@ -22,5 +26,5 @@ it("names who said a paragraph of a recording that stands below the line with th
   const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
   const metadata = JSON.stringify({ processed_data: { speakerAbove: "Bob" } });
   const paragraph = addRow(vault, "block", { datastore, content: "The rent is due.", metadata });
-  expect(placeTexts(vault, [paragraph]).get(paragraph)).toMatchObject({ speaker: "Bob" });
+  expect(placeTexts(vault, [paragraph], READS_EVERYTHING).get(paragraph)).toMatchObject({ speaker: "Bob" });
 });

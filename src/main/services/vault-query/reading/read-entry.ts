@@ -6,6 +6,7 @@ import { loadTreeRows } from "../../data-grid/queries/document-rows.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { selectTextsToRead } from "../documents/queries/select-texts-to-read.ts";
+import { findAnswered } from "./find-answered.ts";
 import { placeTexts } from "./place-texts.ts";
 import { Transcript, type WrittenText } from "./transcript.ts";
 
@@ -36,8 +37,10 @@ export function readBeginningOfEntry(
   { _id: rootId, ...title }: Entry,
   { reader, mostChars }: EntryRoom,
 ): EntryBeginning {
-  const transcript = new Transcript();
-  const beginning = transcript.write(title, placeTexts(db, [rootId]).get(rootId)?.speaker);
+  const transcript = new Transcript(reader);
+  const beginning = transcript.write(title, {
+    speakerAbove: placeTexts(db, [rootId], reader).get(rootId)?.speaker,
+  });
   // That holds all of its rows.
   if (title.metadata?.includes(TABLE)) return { text: beginning, goesOn: false, restAt: 1 };
   const walk = { rootId, maxDepth: MAX_DEPTH, isBounded: false };
@@ -53,12 +56,15 @@ export function readBeginningOfEntry(
     mostCharacters,
     isMessageOpen: () => hidden.size === 0,
   });
-  const places = placeTexts(db, continued);
+  const places = placeTexts(db, continued, reader);
+  const answered = findAnswered(db, rows, reader);
   let below = "";
   let restAt = end;
   for (const [position, row] of rows.entries()) {
     if (row._id === rootId || hidden.has(row._id) || typeof row.content !== "string") continue;
-    below += `${below && "\n\n"}${transcript.write(row, places.get(row._id)?.speaker)}`;
+    const speakerAbove = places.get(row._id)?.speaker;
+    const text = transcript.write(row, { speakerAbove, answered: answered.get(row._id) });
+    below += `${below && "\n\n"}${text}`;
     if (below.length > mostChars) {
       // Where texts were left out that say the same as others, a few are read twice.
       restAt = position;

@@ -125,7 +125,7 @@ it("says the same to models, in finds, in packages and in exports, each text onc
     searchVaultTexts(db, { query, limit: 1, offset: 0, reader: READS_EVERYTHING }).found[0];
   const readers = {
     document: blocks.map(({ content }) => content).join("\n"),
-    package: readSelectedTexts(db, ids, limits)
+    package: readSelectedTexts(db, ids, limits, READS_EVERYTHING)
       .texts.map(({ content }) => content)
       .join("\n"),
     export: await exportAll(vault),
@@ -156,7 +156,12 @@ it("names a file that was sent with a question to models and in packages, once",
   await importInThread(vault, "chatgpt", folder);
   const { db } = vault.client;
   const ids = db.all<{ _id: number }>("SELECT _id FROM block ORDER BY _id").map(({ _id }) => _id);
-  const { texts } = readSelectedTexts(db, ids, { maxSources: 100, maxCharsPerSource: 1000 });
+  const { texts } = readSelectedTexts(
+    db,
+    ids,
+    { maxSources: 100, maxCharsPerSource: 1000 },
+    READS_EVERYTHING,
+  );
   for (const read of [readDocuments(vault), texts]) {
     const text = read.map(({ content }) => content).join("\n");
     const told = questions.map((question) => text.split(`${question}\n![[lease.pdf]]`).length - 1);

@@ -28,7 +28,7 @@ export function refineVisibleBlocks(
     return db.get(query.compile(db.compose))!;
   });
   const ids = refined.matchingBlocks.map(({ id }) => id);
-  const places = placeTexts(db, ids);
+  const places = placeTexts(db, ids, request.reader);
   const continued = findContinued(db, ids, request.reader);
   const matchingBlocks = refined.matchingBlocks.map((block) => ({
     ...block,

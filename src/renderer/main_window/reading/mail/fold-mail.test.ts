@@ -39,6 +39,11 @@ it.each([
     ["Yes.", "_____\n**From:** Bo\n**Sent:** Monday\nTo: Ann", "Well?", "-- \nBo"],
     [null, QUOTE, QUOTE, QUOTE],
   ],
+  [
+    "no mail that Gmail passes on",
+    ["Look", "---------- Forwarded message ---------\nFrom: Bo\nDate: Monday\nTo: Ann", "Well?"],
+    [null, null, null],
+  ],
   ["nothing where all is quoted", ["> Well?"], [null]],
   ["no text with a colon", ["You need 2 things:", "Time"], [null, null]],
   ["no text below a line", ["News", "-----\nToday", "Rain"], [null, null, null]],

@@ -1,4 +1,5 @@
 import { BLOCK_MARKER } from "../../../../../shared/reading/annotated-text.ts";
+import { beginsOtherMail, isPassedOn, isQuotedLine } from "../../../../../shared/reading/quoted-mail.ts";
 import type { LoadedRows } from "../document/arrange-rows.ts";
 import type { DocumentRow } from "../document/document-row.ts";
 import { changeRow } from "../document/fetched-text.ts";
@@ -9,11 +10,6 @@ type Part = "Quoted text" | "Signature" | null;
 /** Shorter quotes between the lines of an answer belong to it. */
 const LONG_QUOTE_LINES = 10;
 const LONGEST_INTRODUCTION = 300;
-/** What some programs put before a mail that is answered, and with which all of that mail follows. */
-const WHOLE_MAIL = [
-  /^-{2,} ?(?:original message|ursprüngliche nachricht|message d'origine|mensaje original) ?-{2,}/i,
-  /^(?:[-_]{5,}\s*\n)?\W*(?:from|von|de|da|van)\W*:.*\n(?:.*\n){0,2}\W*(?:sent|date|gesendet|datum|envoyé|enviado|fecha|data|inviato|verzonden)\W*:/i,
-];
 const DRAWN_LINE = new RegExp(`(?:^|[\\n${BLOCK_MARKER}])(?:>|-- ?\\n)`);
 const SIGNATURE = /^-- ?(?:\n|$)/;
 
@@ -46,7 +42,7 @@ function findParts(rows: LoadedRows, isForwarded: boolean): Part[] {
     if (!row || !isText(row)) return null;
     const isQuoted = isQuote(row, rows[index + 1]);
     if (rest !== "Quoted text") {
-      if (!isForwarded && WHOLE_MAIL.some((pattern) => pattern.test(row.source))) rest = "Quoted text";
+      if (!isForwarded && beginsOtherMail(row.source) && !isPassedOn(row.source)) rest = "Quoted text";
       else if (SIGNATURE.test(row.source)) rest = "Signature";
       else if (isQuoted) rest = null;
     }
@@ -66,9 +62,9 @@ const isShort = ({ source }: DocumentRow): boolean => source.split("\n").length 
 /** With the line before it that says who wrote it when, in whatever language. */
 function isQuote({ source }: DocumentRow, next?: DocumentRow): boolean {
   const lines = source.split("\n");
-  const start = lines.findIndex((line) => line.startsWith(">"));
-  if (start < 0) return next?.source.startsWith(">") === true && isIntroduction(source);
-  const isWhole = lines.slice(start).every((line) => line.startsWith(">") || !line.trim());
+  const start = lines.findIndex(isQuotedLine);
+  if (start < 0) return next !== undefined && isQuotedLine(next.source) && isIntroduction(source);
+  const isWhole = lines.slice(start).every((line) => isQuotedLine(line) || !line.trim());
   return isWhole && (start === 0 || isIntroduction(lines.slice(0, start).join("\n")));
 }
 

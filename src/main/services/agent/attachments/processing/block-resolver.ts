@@ -6,7 +6,7 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
-import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
+import { READS_FOR_AI, toReadingScope } from "../../../reading-scope/reading-scope.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { readBeginningOfEntry } from "../../../vault-query/reading/read-entry.ts";
 import { type HasTool, type ReadsOn, readOnBy, tellPart } from "../../../vault-query/reading/tell-part.ts";
@@ -114,7 +114,7 @@ export class BlockResolver {
     if (content && length > mostChars) {
       return tellPart(content, { most: mostChars, readsOn: readsOnIn(_id, hasTool) });
     }
-    const room = { reader: READS_FOR_AI, mostChars: mostChars - length };
+    const room = { reader: toReadingScope(true, undefined, vaultId), mostChars: mostChars - length };
     const { text, goesOn, restAt } = readBeginningOfEntry(this.getVaultDb(vaultId), block, room);
     return tellPart(text, { goesOn, readsOn: readsOnIn(_id, hasTool, restAt) });
   }

@@ -19,7 +19,7 @@ export function nameAttachedEntries(
   if (ids.length === 0) return [];
   const hidden = findHiddenBlocks(vault.raw, reader, ids);
   const open = ids.filter((id) => !hidden.has(id));
-  const places = placeTexts(vault, open);
+  const places = placeTexts(vault, open, reader);
   return open.flatMap((id) => {
     const place = places.get(id);
     return place ? [{ id, title: titleOf(place.title) || "Untitled" }] : [];

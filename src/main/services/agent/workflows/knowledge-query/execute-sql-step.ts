@@ -4,6 +4,7 @@ import { QueryConnection } from "../../../../database/connection/query-connectio
 import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
 import { toVaultId, vaultDatabaseNames } from "../../../../database/vault-names.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { toReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
 import type { PipelineStep } from "../create-sequential-pipeline.ts";
@@ -109,10 +110,11 @@ async function askVault(
   // Opening it would create an empty one.
   if (!existsSync(databasePath)) throw new Error("The vault's database can't be found");
   const { datastoreIds, datasourceIds, timeRange } = scopeParams;
-  const hidden = findHiddenDatastores(connectionManager.getRawConnection(database), {
-    isForAi: true,
+  const reader = {
+    ...toReadingScope(true, undefined, vaultId),
     ...(datastoreIds && { datastoreIds: datastoreIds.map(Number) }),
-  });
+  };
+  const hidden = findHiddenDatastores(connectionManager.getRawConnection(database), reader);
   const closing = new AbortController();
   const answer = queries.ask(
     {
@@ -134,6 +136,7 @@ async function askVault(
   const places = placeTexts(
     new QueryConnection(connectionManager.getRawConnection(database)),
     found.blockIds,
+    reader,
   );
   // Like every hit, a row tells in which document its text stands, whose words it holds and when they were written.
   return { ...found, rows: found.rows.map((row) => ({ ...row, ...places.get(Number(row._id)) })) };

@@ -78,10 +78,10 @@ function toCitation(row: Row, index: number): WorkflowCitation {
 
 function describeRow(row: Row, { sourceHandle, title, datastoreName }: WorkflowCitation): string {
   const heading = [textOf(row, "speaker"), textOf(row, "date")].filter(Boolean).join(", ");
-  const place = { appointment: textOf(row, "appointment"), folder: textOf(row, "folder") };
+  const [notes, appointment, folder] = ["notes", "appointment", "folder"].map((name) => textOf(row, name));
   // Whoever answers the question has no tools.
   const text = tellPart(textOf(row, "content"), { most: CONTENT_LENGTH, readsOn: NOTHING_READS_ON });
-  const content = withPlace(text, place);
+  const content = withPlace(text, { notes, appointment, folder });
   const told = heading ? `${heading}: ${content}` : content;
   return `[${sourceHandle}] ${title}\nContent: ${told}\nSource: ${datastoreName || "Unknown"}`;
 }

@@ -2,7 +2,7 @@ import { sql } from "kysely";
 import type { PlacedHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
-import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
+import type { ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../../search/full-text/find-texts.ts";
@@ -18,6 +18,7 @@ export interface BridgeTextRequest {
   readonly offset: number;
   /** The row's id or the guid of the project to which the search keeps. */
   readonly projectId?: string | number | undefined;
+  readonly reader: ReadingScope;
 }
 
 export interface FoundBridgeText extends Excerpt, PlacedHit {
@@ -36,17 +37,17 @@ const NOTHING: BridgeTextAnswer = { found: [], hasMore: false, normalizations: [
 
 export function searchBridgeTexts(
   db: QueryConnection,
-  { query, limit, offset, projectId }: BridgeTextRequest,
+  { query, limit, offset, projectId, reader }: BridgeTextRequest,
 ): BridgeTextAnswer {
   const scope = projectId === undefined ? undefined : findProjectScope(db, projectId);
   if (projectId !== undefined && !scope) return NOTHING;
-  const inDeletion = [...findHiddenDatastores(db.raw, READS_FOR_AI)];
+  const inDeletion = [...findHiddenDatastores(db.raw, reader)];
   const search = { query, scope, isByDatastore: !scope, inDeletion };
   const { ranked, totalCount, terms, normalizations } = findTexts(db, search, [], { limit, offset });
   const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
   const ids = joinRepetitions(db, [...ranks.keys()]);
-  const places = placeTexts(db, ids);
-  const blocks = markContinued(db, fetchBlocksById(db.raw, ids), READS_FOR_AI);
+  const places = placeTexts(db, ids, reader, terms);
+  const blocks = markContinued(db, fetchBlocksById(db.raw, ids), reader);
   return {
     found: blocks.map(({ block }) => ({
       blockId: block._id,

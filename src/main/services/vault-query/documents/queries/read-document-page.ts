@@ -6,6 +6,7 @@ import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
+import { findAnswered } from "../../reading/find-answered.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
 import { Transcript } from "../../reading/transcript.ts";
 import { readPassages } from "./read-passages.ts";
@@ -60,8 +61,9 @@ export function readDocumentPage(
   const range = { limit, offset, mostChars: maxCharsPerBlock };
   const { ids, continued, end, isWhole } = selectTextsToRead(db, walk, range);
   const rows = loadTreeRows(db, ids, rootId, maxTextLength);
-  const places = placeTexts(db, continued);
-  const transcript = new Transcript();
+  const places = placeTexts(db, continued, reader);
+  const answered = findAnswered(db, rows, reader);
+  const transcript = new Transcript(reader);
   return (
     explainAbsence(ids) ?? {
       totalCount: isWhole && ids.length > 0 ? end : countDocument(db, walk),
@@ -79,7 +81,7 @@ export function readDocumentPage(
           depth: row.depth,
           content: transcript.write(
             { ...row, content: beginningOf(text, maxCharsPerBlock) },
-            places.get(row._id)?.speaker,
+            { speakerAbove: places.get(row._id)?.speaker, answered: answered.get(row._id) },
           ),
           truncated: text.length > maxCharsPerBlock,
         };

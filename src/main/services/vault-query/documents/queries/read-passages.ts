@@ -44,7 +44,7 @@ export function readPassages(
   const rows = withReadableContent(db.raw, inOrder.slice(offset, end), {
     mostCharacters: maxCharsPerBlock + 1,
   });
-  const places = placeTexts(db, ids);
+  const places = placeTexts(db, ids, reader);
   return {
     totalCount: inOrder.length,
     hasMore,

@@ -21,7 +21,7 @@ export function hydrateContent(
 ): HydrationAnswer<ContentHit> {
   const { rows, parseErrors } = queryBlockContent(db, request);
   const ids = rows.map(({ id }) => id);
-  const places = placeTexts(db, ids);
+  const places = placeTexts(db, ids, request.reader);
   const continued = findContinued(db, ids, request.reader);
   return {
     hits: rows.map((row) => ({
