@@ -233,9 +233,9 @@ it("says what it refuses and why, until that is put aside", async () => {
 });
 
 it("imports an archive of one kind, and leaves to a person what holds several or is one part", async () => {
-  const { imports, put, settled, start } = startInbox();
+  const { imports, inbox, put, settled, start } = startInbox();
   const mail = {
-    name: "Mail/All.mbox",
+    name: "Mail/INBOX",
     content: "From ann@example.org Mon Jan  1 10:00:00 2024\nSubject: Tea\n\nHi\n",
   };
   const photos = [{ name: "a.jpg" }, { name: "b.jpg" }];
@@ -248,8 +248,13 @@ it("imports an archive of one kind, and leaves to a person what holds several or
     "projects-000.zip": "unsupported",
   });
   await until(() => imports.length === 1);
+  // Tried again, it is only found there.
+  const originalSourceUri = join(inbox, "Mail.zip/Mail/INBOX");
   expect(imports).toMatchObject([
-    { datasourceName: "mbox", metadata: { leftOut: [{ name: "Mail.zip", fileCount: 2 }] } },
+    {
+      datasourceName: "mbox",
+      metadata: { originalSourceUri, leftOut: [{ name: "Mail.zip", fileCount: 2 }] },
+    },
   ]);
 });
 

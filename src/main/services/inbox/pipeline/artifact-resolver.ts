@@ -82,7 +82,9 @@ export class ArtifactResolver {
       const unpacked = await unpack({ zipPath, member, contentSha256, stagingRoot, plugin });
       if ("source" in unpacked) {
         const { source, account } = unpacked;
-        const artifact = { plugin, source, archivePath: zipPath, artifactName: basename(zipPath) };
+        // As if somebody had dropped it, so that the next one finds its source.
+        const archivePath = join(zipPath, member ?? "");
+        const artifact = { plugin, source, archivePath, artifactName: basename(zipPath) };
         return {
           artifact: { ...artifact, ...(account !== undefined && { account }), ...(leftOut && { leftOut }) },
         };

@@ -6,7 +6,7 @@ export interface InboxArtifact {
   /** The importer's id. */
   readonly plugin: string;
   readonly source: UnpackedSource;
-  /** The archive from which it was unpacked for the import alone. */
+  /** The archive from which it was unpacked for the import alone, or the place in it. */
   readonly archivePath?: string;
   /** The name of the file that was put into the inbox. */
   readonly artifactName: string;
