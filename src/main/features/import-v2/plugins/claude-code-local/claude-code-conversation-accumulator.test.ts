@@ -10,7 +10,8 @@ function read(records: readonly unknown[], modifiedAt: Date | null = null) {
   const turns = records.map((value, index) =>
     accumulator.visit({ value, lineNumber: index + 1, sourcePath: "" }),
   );
-  return { turns, conversation: accumulator.finish(), skipped: accumulator.diagnostics.length };
+  const left = turns.map((turn) => (turn?.isQueued ? accumulator.takeQueued(turn) : turn));
+  return { turns: left, conversation: accumulator.finish(), skipped: accumulator.diagnostics.length };
 }
 
 const said = (role: string, content: unknown, more = {}) => ({
@@ -68,6 +69,44 @@ it("tells what the person, the assistant and its tools say", () => {
     ["user", [{ type: "text", text: "<instructions>Sum it up</instructions>" }]],
     ["lifecycle", [{ type: "lifecycle", text: "Compacted" }]],
   ]);
+});
+
+it("has people say once what they typed while the assistant was working", () => {
+  const queue = (content?: string, operation = "enqueue") => ({
+    type: "queue-operation",
+    operation,
+    content,
+  });
+  const attach = (prompt: unknown) => ({
+    type: "attachment",
+    uuid: "u",
+    attachment: { type: "queued_command", prompt },
+  });
+  const notice = "<task-notification>Done</task-notification>\nRead /tmp/out";
+  const { turns, conversation } = read([
+    queue("Plant the bed"),
+    said("user", "Plant the bed", { uuid: "a" }),
+    queue("No roses"),
+    queue("And tulips"),
+    queue("/water twice"),
+    queue("No"),
+    queue(notice),
+    queue(undefined, "dequeue"),
+    attach([{ type: "text", text: "No roses" }]),
+    said("user", "<command-name>/water</command-name><command-args>twice</command-args>", { uuid: "b" }),
+    queue("And tulips", "popAll"),
+  ]);
+  expect(
+    turns.flatMap((turn) => (turn ? [[turn.sourceTurnId, turn.role, turn.parts[0]?.text]] : [])),
+  ).toEqual([
+    ["a", "user", "Plant the bed"],
+    ["line-4", "user", "And tulips"],
+    ["line-6", "user", "No"],
+    ["line-7", "system", notice],
+    ["line-3", "user", "No roses"],
+    ["b", "user", expect.stringContaining("/water")],
+  ]);
+  expect(conversation).toMatchObject({ title: "Plant the bed", turnCount: 6 });
 });
 
 it("names each turn once, and passes over records that say nothing", () => {

@@ -1,3 +1,4 @@
+import { typedCommandOf } from "../../../../../../shared/reading/text/typed-command.ts";
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { ConversationAccumulator, firstText, readTimestamp } from "../local-ai/conversation-accumulator.ts";
 import { CLAUDE_CODE_LOCAL_PROFILE } from "../local-ai/local-ai-profile.ts";
@@ -9,6 +10,8 @@ export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumula
   protected readonly pluginId = CLAUDE_CODE_LOCAL_PROFILE.pluginId;
   /** Of this log: results name only the call that they answer. */
   readonly #toolNamesByUseId = new Map<string, string>();
+  /** By the words of what waits to be read, the name of its turn. */
+  readonly #queued = new Map<string, string>();
   #isOfHelper = false;
 
   protected visitRecord(record: PlainRecord, lineNumber: number): LocalAiTurn | undefined {
@@ -18,7 +21,26 @@ export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumula
     if (record.type === "custom-title") this.noteName("person", record.customTitle);
     if (record.type === "ai-title") this.noteName("program", record.aiTitle);
     this.#isOfHelper = record.isSidechain === true;
-    return recordToTurn(this.relativePath, { lineNumber, value: record }, this.#toolNamesByUseId);
+    const turn = recordToTurn(this.relativePath, { lineNumber, value: record }, this.#toolNamesByUseId);
+    if (!turn || (turn.role !== "user" && turn.role !== "system")) return turn;
+    if (record.type !== "queue-operation") return this.#takeFromQueue(turn);
+    this.#queued.set(wordsOf(turn), turn.sourceTurnId);
+    return { ...turn, isQueued: true };
+  }
+
+  /** What is only attached when it is read keeps the name under which it waited: vaults may know it by that. */
+  #takeFromQueue(turn: LocalAiTurn): LocalAiTurn {
+    const words = wordsOf(turn);
+    const sourceTurnId = turn.sourceEventKind === "attachment" ? this.#queued.get(words) : undefined;
+    // Several can be read as one.
+    for (const queued of this.#queued.keys()) {
+      if (`\n${words}\n`.includes(`\n${queued}\n`)) this.#queued.delete(queued);
+    }
+    return sourceTurnId ? { ...turn, sourceTurnId } : turn;
+  }
+
+  protected override isLeftInQueue(turn: LocalAiTurn): boolean {
+    return this.#queued.get(wordsOf(turn)) === turn.sourceTurnId;
   }
 
   /** Of a command, what the person wrote behind its name. The log of a helper is called after its task. */
@@ -32,6 +54,12 @@ export class ClaudeCodeJsonlConversationAccumulator extends ConversationAccumula
   protected chooseTitle(modifiedAt: Date | null): string {
     return this.firstUserTitle ?? claudeCodeFallbackTitle(this.relativePath, modifiedAt);
   }
+}
+
+/** Of a command, as it was typed. */
+function wordsOf({ parts }: LocalAiTurn): string {
+  const text = parts.map((part) => part.text?.trim()).join("\n");
+  return typedCommandOf(text, { processed_data: { datasource: CLAUDE_CODE_LOCAL_PROFILE.pluginId } }) ?? text;
 }
 
 export function createClaudeCodeJsonlConversationAccumulator(

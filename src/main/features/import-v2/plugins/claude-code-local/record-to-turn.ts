@@ -1,4 +1,4 @@
-import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
 import type { TurnRole } from "../ai-conversations/conversation-vocabulary.ts";
 import { endsWithTag } from "../local-ai/blocks/ends-with-tag.ts";
 import { stripLeadingBoilerplateBlocks } from "../local-ai/blocks/turn-title.ts";
@@ -13,6 +13,8 @@ export type ToolNames = Map<string, string>;
 const UNNAMED_TOOL = "tool";
 /** What somebody typed stands between such tags, too. */
 const TYPED = /<(?:command-name|bash-input)>/;
+/** Behind such a block, the program says where more is to be read. */
+const NOTICE = /^\s*<task-notification>/;
 /** People put what they ask between tags of plain words, such as "<instructions>". */
 const TAG_OF_PROGRAM = /^\s*<[a-z]+[_-]/;
 
@@ -22,7 +24,7 @@ export function recordToTurn(
   { value: record, lineNumber }: { readonly value: PlainRecord; readonly lineNumber: number },
   toolNames: ToolNames,
 ): LocalAiTurn | undefined {
-  const message = recordOrUndefined(record.message) ?? record;
+  const message = readQueued(record) ?? recordOrUndefined(record.message) ?? record;
   const sourceEventKind = firstText(record.type, message.type) ?? "record";
   const role = inferRole(record, message, sourceEventKind);
   const parts = partsFromSource(message, record, role, toolNames);
@@ -37,6 +39,18 @@ export function recordToTurn(
     lineNumber,
     parts: parts.map(withoutSecretText),
   };
+}
+
+/** What somebody types while the assistant works waits in a queue, until it is attached to the conversation. */
+function readQueued({
+  type,
+  operation = "enqueue",
+  content,
+  attachment,
+}: PlainRecord): PlainRecord | undefined {
+  if (type === "queue-operation") return { role: "user", content: operation === "enqueue" ? content : "" };
+  const { type: kind, prompt } = recordOf(attachment);
+  return kind === "queued_command" ? { role: "user", content: prompt } : undefined;
 }
 
 export function partsFromSource(
@@ -122,10 +136,11 @@ function isOutput(content: unknown): boolean {
   return (
     others.length === 0 &&
     typeof text === "string" &&
-    TAG_OF_PROGRAM.test(text) &&
-    endsWithTag(text) &&
-    !TYPED.test(text) &&
-    stripLeadingBoilerplateBlocks(text.trim()) === null
+    (NOTICE.test(text) ||
+      (TAG_OF_PROGRAM.test(text) &&
+        endsWithTag(text) &&
+        !TYPED.test(text) &&
+        stripLeadingBoilerplateBlocks(text.trim()) === null))
   );
 }
 

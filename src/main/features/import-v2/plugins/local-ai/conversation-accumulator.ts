@@ -45,9 +45,16 @@ export abstract class ConversationAccumulator {
     const turn = isRecord(value) ? this.visitRecord(value, lineNumber) : undefined;
     if (turn === undefined) this.diagnostics.push(skippedDiagnostic(this.relativePath, lineNumber));
     if (!turn) return undefined;
-    this.#turnCount += 1;
-    this.firstUserTitle ??= this.titleFrom(turn);
-    return { ...turn, sourceTurnId: this.#makeUnique(turn.sourceTurnId, lineNumber) };
+    return turn.isQueued ? turn : this.#take(turn);
+  }
+
+  /** To be asked at the end of the log for each turn that was queued. Nothing if it stands there again. */
+  takeQueued(turn: LocalAiTurn): LocalAiTurn | undefined {
+    return this.isLeftInQueue(turn) ? this.#take(turn) : undefined;
+  }
+
+  protected isLeftInQueue(_turn: LocalAiTurn): boolean {
+    return true;
   }
 
   /** The conversation as far as it has been read. */
@@ -78,6 +85,12 @@ export abstract class ConversationAccumulator {
     if (!time) return;
     if (!this.#createdAt || time < this.#createdAt) this.#createdAt = time;
     if (!this.#updatedAt || time > this.#updatedAt) this.#updatedAt = time;
+  }
+
+  #take(turn: LocalAiTurn): LocalAiTurn {
+    this.#turnCount += 1;
+    this.firstUserTitle ??= this.titleFrom(turn);
+    return { ...turn, sourceTurnId: this.#makeUnique(turn.sourceTurnId, turn.lineNumber) };
   }
 
   #makeUnique(id: string, lineNumber: number): string {

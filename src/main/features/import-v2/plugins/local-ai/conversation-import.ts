@@ -16,7 +16,7 @@ import { type LocalAiRecognizedFile, readFileTimestampOrNull } from "./recognize
 import { runLocalAiIncrementalScan } from "./sync/incremental-scan.ts";
 import { renameKeptConversations } from "./sync/rename-kept-conversations.ts";
 import type { LocalAiSyncSurface } from "./sync/sync-surface.ts";
-import type { LocalAiConversation } from "./turn-records.ts";
+import type { LocalAiConversation, LocalAiTurn } from "./turn-records.ts";
 
 export const LOCAL_AI_SOURCE_TOMBSTONED_WARNING = "LOCAL_AI_SOURCE_TOMBSTONED";
 export const LOCAL_AI_LINES_SKIPPED_WARNING = "LOCAL_AI_LINES_SKIPPED";
@@ -135,6 +135,7 @@ export class ConversationImport {
     };
     let snapshot: LocalAiConversation | undefined;
     let position = 0;
+    const queued: (readonly [turn: LocalAiTurn, position: number])[] = [];
     let hasMalformedLine = false;
     try {
       for await (const item of streamJsonlFile(context.fsApi, absolutePath, { sourcePath: relativePath })) {
@@ -148,6 +149,11 @@ export class ConversationImport {
         if (!turn) continue;
         // Later records may name another id, but the turns keep theirs.
         snapshot ??= describe();
+        if (turn.isQueued) {
+          queued.push([turn, position]);
+          position += 1;
+          continue;
+        }
         const { blocks } = await blockifyLocalAiConversationTurn(profile, snapshot, turn, position);
         if (blocks.length === 0) continue;
         await append(blocks);
@@ -156,6 +162,10 @@ export class ConversationImport {
     } catch (error) {
       if (failOnReadError || !isExpectedLiveSourceFsError(error)) throw error;
       pushLiveFileSkippedWarning(this.#run, relativePath, error);
+    }
+    for (const [turn, place] of queued) {
+      const left = accumulator.takeQueued(turn);
+      if (left) await append((await blockifyLocalAiConversationTurn(profile, snapshot!, left, place)).blocks);
     }
     // After a crash of the machine, a log can be empty that was not. The conversation must not go with it.
     if (hadTurns && position === 0) throw new EmptiedLogError(relativePath);

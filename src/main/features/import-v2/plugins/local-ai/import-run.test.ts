@@ -135,6 +135,32 @@ it("reads a log on that is being written to, and loses only the line that is not
   expect(await again()).toMatchObject({ blocksDeleted: 0 });
 });
 
+it("has what somebody typed meanwhile at its place, also before it is read", async () => {
+  const { vault, home, again } = await importPets();
+  const queue = (content: string) => ({
+    type: "queue-operation",
+    operation: "enqueue",
+    uuid: undefined,
+    content,
+  });
+  const attached = { type: "attachment", attachment: { type: "queued_command", prompt: "A black one" } };
+  const said = ["Draw a cat", queue("A black one"), queue("With a hat"), "Here it is"];
+  const read = () =>
+    vault.client.db.all(
+      `SELECT turn._id AS id, turn.content FROM block AS turn JOIN block AS chat ON chat._id = turn.container
+       WHERE chat.content = 'Draw a cat' ORDER BY turn.sequence`,
+    );
+  writeHome(home, { [CAT]: sessionLog("cat", said) });
+  await again();
+  const [first, black, hat, answer] = read();
+  expect([first, black, hat, answer]).toMatchObject(
+    ["Draw a cat", "A black one", "With a hat", "Here it is"].map((content) => ({ content })),
+  );
+  writeHome(home, { [CAT]: sessionLog("cat", [...said, attached]) });
+  await again();
+  expect(read()).toEqual([first, hat, answer, black]);
+});
+
 it("keeps a conversation whose log is gone, marked as removed, until the log comes back", async () => {
   const { vault, home, again } = await importPets();
   renameSync(join(home, CAT), join(home, "cat.bak"));

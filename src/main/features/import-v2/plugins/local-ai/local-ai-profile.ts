@@ -10,7 +10,7 @@ export interface LocalAiProfile {
 }
 
 /** To be raised whenever the same log gives other blocks: only then unchanged logs are read again. */
-export const LOCAL_AI_PARSER_VERSION = 4;
+export const LOCAL_AI_PARSER_VERSION = 5;
 /** To be changed whenever other files are taken from a home, or other parts of them. */
 export const LOCAL_AI_PROJECTION_POLICY_VERSION = "3";
 

@@ -28,6 +28,8 @@ export interface LocalAiTurn {
   readonly toolName?: string;
   readonly lineNumber: number;
   readonly parts: readonly LocalAiTurnPart[];
+  /** It waited to be read. Only the end of the log shows whether it stands there again, where it was. */
+  readonly isQueued?: boolean;
   readonly metadata?: Readonly<Record<string, unknown>>;
 }
 
