@@ -122,11 +122,15 @@ it("shows the documents that an assistant writes in its answer, and nothing of h
     [3, "Dear baker"],
     [2, "create_file", part("assistant_tool_result", "create_file")],
     [3, "File created"],
+    [2, "str_replace", part("assistant_tool_use", "str_replace", "letter.md")],
+    [3, "Dear miller"],
+    [2, "str_replace", part("assistant_tool_result", "str_replace")],
+    [3, "File changed"],
     [2, "create_file", part("assistant_tool_use", "create_file")],
     [3, "print(1)"],
     [2, "Enjoy"],
   ]);
-  const documents = ["Here it is", "A recipe", "Dear baker", "(Wrote a file)"];
+  const documents = ["Here it is", "A recipe", "Dear baker", "Dear miller", "(Wrote a file)"];
   expect(show(rows).lines).toEqual(["Bread", "Assistant:", ...documents, "Enjoy"]);
   const places = arrangeRows(rows, { chosen: new Map(), sizes: new Map() }).places;
   expect(places.filter((place) => place && sourcesBelow(place)).map((place) => place!.row.source)).toEqual([

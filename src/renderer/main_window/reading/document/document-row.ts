@@ -339,7 +339,7 @@ const hasObject = ({ blocks }: AnnotatedText): boolean =>
   blocks.some((block) => OBJECT_TYPES.has(recordOf(block).type) && !isAttachment(block));
 
 /** They write documents. */
-const WRITING_TOOLS: readonly unknown[] = ["artifacts", "create_file"];
+const WRITING_TOOLS: readonly unknown[] = ["artifacts", "create_file", "str_replace"];
 
 /** How much room was left, and that a document was saved. */
 function isSilent({ blockType, toolName, isError }: Fields): boolean {
