@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
+import { BROUGHT_BY_OTHERS } from "../../../../../shared/imports/brought-by-others.ts";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -27,7 +28,8 @@ export function hasOtherSettings(
   request: Request,
 ): boolean {
   const earlier = readEarlier(metadata, datastoreId);
-  const given = JSON.parse(JSON.stringify(findGiven(request)));
+  // Which other imports there are decides about nothing that this one reads.
+  const { [BROUGHT_BY_OTHERS]: _, ...given } = JSON.parse(JSON.stringify(findGiven(request)));
   return !isDeepStrictEqual({ ...earlier, ...given }, { ...earlier });
 }
 

@@ -54,6 +54,8 @@ interface ComparedFile extends ReadFile {
 // Then each entry can be compared by its own.
 const TELLS_FILES = `SELECT 1 FROM new_state WHERE is_entry AND ${filesOf("new_state")} IS NOT NULL LIMIT 1`;
 
+type SourceFolder = Extract<SourceArchiveDescriptor, { readonly type: "directory" }>;
+
 const NONE: SameFiles = { names: new Map(), areAll: false };
 
 /**
@@ -90,7 +92,12 @@ export async function findSameFiles(
   }
   // Only where entries tell their files, some are called like them.
   const isRenamed = isInParts && files.some(({ mayBeRenamed }: ComparedFile) => mayBeRenamed);
-  let areAll = !isRenamed && alike.length === files.length && isComplete(files, imports[0]);
+  let areAll =
+    !isRenamed &&
+    alike.length === files.length &&
+    (sourceArchive.type === "directory"
+      ? files.length === (await countInCopy(sourceArchive, imports[0], datastoreDir, context))
+      : isComplete(files, imports[0]));
   if (alike.length === 0 || !(areAll || isInParts)) return NONE;
   const filesOfChanges = isInParts ? listFilesOfChanges() : new Set();
   const names = new Map<string, ComparedFile>();
@@ -153,8 +160,26 @@ function findCopyInFolder(
 ): string | undefined {
   if (!newest || !hasReplacedAll(newest)) return undefined;
   if (!newest.isWhole && newest.place !== undefined && newest.place !== place) return undefined;
-  const directory = newest.manifest?.archive.directory;
-  return directory && join(eventDataDir(datastoreDir, newest.sequence), directory.name, name);
+  const folder = findFolderCopy(newest, datastoreDir);
+  return folder && join(folder, name);
+}
+
+function findFolderCopy({ manifest, sequence }: ImportBehind, datastoreDir: string): string | undefined {
+  const directory = manifest?.archive.directory;
+  return directory && join(eventDataDir(datastoreDir, sequence), directory.name);
+}
+
+/** Older copies also have what other imports bring. */
+async function countInCopy(
+  { excludePatterns = [] }: SourceFolder,
+  newest: ImportBehind | undefined,
+  datastoreDir: string,
+  context: PipelineContext,
+): Promise<number | undefined> {
+  const folder = newest && findFolderCopy(newest, datastoreDir);
+  if (!folder) return undefined;
+  const isExcluded = createArchiveExclusion(excludePatterns, folder, context);
+  return (await listFolder(folder, "", isExcluded)).length;
 }
 
 /** The newest one, unless the file may have been read again since. */

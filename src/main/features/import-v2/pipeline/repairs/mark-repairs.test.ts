@@ -32,8 +32,9 @@ async function openSource(datasourceName: string, chosen: readonly string[] | st
     ...vault,
     db,
     /** What the event of the update tells, and which texts its history lists. */
-    update: async () => {
-      ({ datastoreGuid } = await importInThread(vault, datasourceName, paths, datastoreGuid));
+    update: async (pluginConfig = {}) => {
+      const options = { pluginConfig };
+      ({ datastoreGuid } = await importInThread(vault, datasourceName, paths, datastoreGuid, options));
       const [event] = db.all<{ sequence: number | null; metadata: string }>(
         "SELECT event_sequence AS sequence, metadata FROM event_update ORDER BY event_id DESC LIMIT 1",
       );
@@ -207,4 +208,12 @@ it("tells what is new in a folder of notes, also behind a link", async () => {
   expect((await source.update()).entries).toEqual(REPAIR);
   symlinkSync("rye.md", join(source.folder, "notes/link.md"));
   expect((await source.update()).entries).toEqual({ added: 1, changed: 0, removed: 0 });
+});
+
+it("tells no note that is only read anew where an older copy has what other imports bring by now", async () => {
+  const source = await openSource("markdown", "notes");
+  writeFiles(source.folder, { "notes/rye.md": "About rye", "notes/Old.mbox": "From ann" });
+  await source.update();
+  source.forget("About rye");
+  expect((await source.update({ broughtByOthers: ["Old.mbox"] })).entries).toEqual(REPAIR);
 });

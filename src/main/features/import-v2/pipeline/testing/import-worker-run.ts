@@ -123,10 +123,14 @@ export async function importInThread(
   datasourceName: string,
   path: string | readonly string[],
   datastoreId?: string,
-  { hasCopies = false }: { readonly hasCopies?: boolean } = {},
+  {
+    hasCopies = false,
+    pluginConfig = {},
+  }: { readonly hasCopies?: boolean } & Pick<ImportInput, "pluginConfig"> = {},
 ): Promise<ImportWorkerSuccess> {
   if (!datastoreId) await refuseUnrecognised(datasourceName, typeof path === "string" ? [path] : path);
-  const input = { datasourceName, source: describeSource(path), ...(datastoreId && { datastoreId }) };
+  const source = describeSource(path);
+  const input = { datasourceName, source, pluginConfig, ...(datastoreId && { datastoreId }) };
   const { result, messages } = await runInThread(vault, input, ({ type }, port) => {
     if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
   });
