@@ -48,6 +48,8 @@ export const UiBlockSchema = z.object({
   linkPreviewHasFavicon: z.boolean(),
   /** The folders, labels or the notebook in which an entry lies. Only lists tell them. */
   folders: z.array(z.string()).optional(),
+  /** A mail only quotes it. Only searches tell that. */
+  isQuoted: z.boolean().optional(),
 });
 
 export type UiBlock = z.infer<typeof UiBlockSchema>;

@@ -175,3 +175,15 @@ it("tells of an appointment in a mailbox as people read it", () => {
   expect(textOf(invitation!.excerpt)).toMatch(/2011.* · Room 5$/);
   expect(invitation!.time).toBe(5);
 });
+
+it("names whose words were found, though somebody else passed them on or quotes them", () => {
+  const properties = { is_from_me: true, forwarded_from: "Carla" };
+  const shape = ["chat", "turn", "message", "forward"];
+  const passedOn = { content: "I am pregnant", metadata: { shape, entity: { type: "Message", properties } } };
+  const mail = { entity: { type: "Email", properties: { from_name: "Ada Berg" } } };
+  const quoted = { content: "To Norway", isQuoted: true, metadata: mail };
+  expect(find([passedOn, quoted], "").map(({ speaker }) => speaker)).toEqual([
+    "Carla, forwarded by You",
+    "quoted by Ada Berg",
+  ]);
+});

@@ -16,6 +16,7 @@ import { readSpeaker, readSpeakerAbove, speakerLineOf } from "../../../../shared
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../shared/reading/to-local-day.ts";
 import { writeLine } from "../../../../shared/reading/write-line.ts";
+import { writeSpeaker } from "../../../../shared/reading/write-speaker.ts";
 import type { Piece } from "../../../../shared/search/cut-excerpt.ts";
 import { writeBoxes } from "../content/components/read-component.ts";
 import { holdsMatch, spellAsIn, termsOf } from "../content/find-matches.ts";
@@ -86,10 +87,7 @@ export function toHits(
     const title = titleOf(document);
     const event = readCalendarEvent(document.metadata);
     const appointment = event ?? readInvitation(document.metadata);
-    const speaker =
-      path
-        .map(({ metadata }) => readSpeaker(metadata)?.name || readSpeakerAbove(metadata))
-        .findLast(Boolean) || senderOf(document);
+    const speaker = path.map(speakerOf).findLast(Boolean) || senderOf(document);
     return {
       _id: row._id,
       sourceUid: row.sourceUid,
@@ -109,7 +107,7 @@ export function toHits(
       excerpt,
       said: readSaid(row, text),
       ...(search !== typed && { spelling: search }),
-      speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : speaker,
+      speaker: speaker && textOf(excerpt).startsWith(speaker) ? undefined : tellQuote(speaker, row),
       // A part often has no time of its own, such as a file of a mail.
       time:
         event?.start?.getTime() ??
@@ -120,6 +118,14 @@ export function toHits(
     };
   });
 }
+
+function speakerOf({ metadata }: UiBlock): string {
+  const speaker = readSpeaker(metadata);
+  return speaker ? writeSpeaker(speaker, { owner: "You" }).name : readSpeakerAbove(metadata);
+}
+
+const tellQuote = (speaker: string, { isQuoted }: UiBlock): string =>
+  isQuoted && speaker ? `quoted by ${speaker}` : speaker;
 
 /** A mail may be found by a word of its subject and the name of its sender: what holds the words that its text lacks. */
 function listBeside<Match extends { readonly value: string }>(

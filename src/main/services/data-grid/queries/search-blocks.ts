@@ -12,6 +12,7 @@ import { findTexts, type TextSearch } from "../../search/full-text/find-texts.ts
 import { foundTextOf } from "../../search/full-text/take-excerpt.ts";
 import { type SnippetStyle, takeSnippet } from "../../search/full-text/take-snippet.ts";
 import type { RankedBlock } from "../../search/full-text/text-ranking.ts";
+import { findQuoted } from "../../vault-query/reading/find-quoted.ts";
 import { toBlockColumn } from "./block-entity.ts";
 import { countFoundEntries } from "./count-found-entries.ts";
 import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
@@ -80,11 +81,12 @@ function toHits(
   if (invalid.length > 0) {
     logger.warn("[FTS] Some rows failed storageToUi transform", { count: invalid.length });
   }
+  const quoted = findQuoted(db, [...ranks.keys()], terms);
   return valid.map((row) => {
     const block = textsById.get(row._id)!;
     const { matchedColumns, propertyMatches } = findMatchedPlaces(block, terms);
     return {
-      row,
+      row: quoted.has(row._id) ? { ...row, isQuoted: true } : row,
       snippet: takeSnippet(
         snippetColumn === 1 ? block.property_text : foundTextOf(block, terms),
         terms,

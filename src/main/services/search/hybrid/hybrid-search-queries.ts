@@ -12,6 +12,7 @@ import { toUiBlockBatch } from "../../data-grid/queries/ui-block.ts";
 import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
+import { findQuoted } from "../../vault-query/reading/find-quoted.ts";
 import type { ClusterRow } from "../clusters/cluster-hit.ts";
 import {
   type ClusterPassResult,
@@ -130,9 +131,14 @@ function loadResults(db: QueryConnection, { candidates, limit, isClustered }: Re
   const stored = loadBlocks(db, [...finds.keys()].slice(0, limit), MOST_SENT_CHARACTERS);
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   const damaged = new Set(invalid.map(({ index }) => index));
+  const quoted = findQuoted(
+    db,
+    stored.map(({ _id }) => _id),
+  );
   const data = valid.map((block) => {
     const { rrfScore, vectorScore, matchSource } = finds.get(block._id)!;
-    return { ...block, rrfScore, vectorScore, matchSource };
+    const isQuoted = quoted.has(block._id);
+    return { ...block, rrfScore, vectorScore, matchSource, ...(isQuoted && { isQuoted }) };
   });
   if (!isClustered || data.length === 0) return { data, clusteringMs: 0 };
   const startedAt = performance.now();
