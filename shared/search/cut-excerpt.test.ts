@@ -58,6 +58,14 @@ it("cuts texts without blanks, but no character", () => {
   }
 });
 
+it("tells of crossed-out words where they begin or end outside", () => {
+  const clause = `~~${FILLER}The tenant may keep elephants. ${FILLER.trim()}~~`;
+  const text = `The ~~old~~new contract. ${clause} The rent is 850 euros. ${FILLER}`;
+  expect(write(text, ["elephants"])).toMatch(/^<~~\S.* \[elephants\]\. .*\S~~>$/);
+  expect(write(text, ["rent"])).toMatch(/^<~~.*for\.~~ The \[rent\] is 850 euros\. .*[^~]>$/);
+  expect(write(text, ["contract"])).toMatch(/^The ~~old~~new \[contract\]\. ~~.*\S~~>$/);
+});
+
 it.each([
   ["The rent is ~~900~~850 euros", "900850", "The rent is ~~[900~~850] euros"],
   [
