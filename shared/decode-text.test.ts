@@ -16,6 +16,7 @@ it.each([
   ["pl-PL", "a3f3649f", "Łódź"],
   ["ru-RU", "cff0e8e2e5f2", "Привет"],
   ["ja-JP", "8b9e9373", "京都"],
+  ["ja-JP", "8b9e93738b", "京都\uFFFD"],
   ["zh-TW", "a578a55f", "台北"],
   // No Japanese text begins so.
   ["ja-JP", "fc20df", "ü ß"],

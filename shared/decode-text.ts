@@ -11,7 +11,8 @@ export function encodingOf(bytes: Uint8Array): string {
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
   if (isUtf8(bytes)) return "utf-8";
   const old = oldEncodingOf(new Intl.DateTimeFormat().resolvedOptions().locale);
-  return tryToDecode(bytes, old) === undefined ? "windows-1252" : old;
+  // The beginning of a long text may end within a letter.
+  return tryToDecode(bytes, old, { stream: true }) === undefined ? "windows-1252" : old;
 }
 
 /** A few damaged letters don't make it another encoding, and two old letters beside each other can look like a new one. */
@@ -22,9 +23,9 @@ function isUtf8(bytes: Uint8Array): boolean {
   return readable.length > letters.length / 2;
 }
 
-function tryToDecode(bytes: Uint8Array, encoding: string): string | undefined {
+function tryToDecode(bytes: Uint8Array, encoding: string, options?: TextDecodeOptions): string | undefined {
   try {
-    return new TextDecoder(encoding, { fatal: true }).decode(bytes);
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes, options);
   } catch {
     return undefined;
   }
