@@ -49,8 +49,8 @@ function readQueued({
   attachment,
 }: PlainRecord): PlainRecord | undefined {
   if (type === "queue-operation") return { role: "user", content: operation === "enqueue" ? content : "" };
-  const { type: kind, prompt } = recordOf(attachment);
-  return kind === "queued_command" ? { role: "user", content: prompt } : undefined;
+  const { type: kind, prompt, isMeta } = recordOf(attachment);
+  return kind === "queued_command" ? { role: "user", content: prompt, isMeta } : undefined;
 }
 
 export function partsFromSource(
@@ -125,7 +125,12 @@ function inferRole(record: PlainRecord, message: PlainRecord, eventKind: string)
     content.length > 0 &&
     content.every((element) => isRecord(element) && element.type === "tool_result");
   if (isResult) return "tool";
-  const isWrittenByProgram = [record.isMeta, record.isCompactSummary, record.isSidechain].includes(true);
+  const isWrittenByProgram = [
+    record.isMeta,
+    message.isMeta,
+    record.isCompactSummary,
+    record.isSidechain,
+  ].includes(true);
   return isWrittenByProgram || isOutput(content) ? "system" : "user";
 }
 
