@@ -3,7 +3,7 @@ import { readSpeaker } from "../../../../../shared/reading/speaker.ts";
 import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { SourceBlockRow } from "../working-database/rows.ts";
 import { describeMetadata, firstText } from "./projection/projection-metadata.ts";
-import { speakerLabel } from "./projection/turn-role.ts";
+import { writeTurn } from "./projection/turn-role.ts";
 
 /** Imports write the beginning of 1970, wherever that was, for a time that nobody knows. */
 const DAY_MS = 24 * 60 * 60 * 1000;
@@ -63,7 +63,7 @@ function authorIn(properties: PlainRecord): EntryFacts["author"] {
 
 /** As it stands above a turn of a conversation. */
 const speakerIn = (metadata: PlainRecord | undefined): string | undefined =>
-  readSpeaker(metadata)?.name ? speakerLabel(describeMetadata(metadata)) : undefined;
+  readSpeaker(metadata)?.name ? writeTurn(describeMetadata(metadata)).name : undefined;
 
 function firstTime(...values: readonly unknown[]): string | undefined {
   for (const value of values) {

@@ -1,6 +1,7 @@
 import type { PieceContext } from "../pieces/piece-context.ts";
 import type { FootnoteDefinition } from "../pipeline/stage-metadata.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
+import { AnsweredTexts } from "./answered-texts.ts";
 import type { FileLinks } from "./links/file-links.ts";
 
 const ROWS_BETWEEN_CHECKS = 1000;
@@ -13,6 +14,7 @@ export interface ExportedTree<Row = DocumentRow> {
   readonly footnotes: readonly FootnoteDefinition[];
   /** That its blocks name. */
   readonly files?: FileLinks | undefined;
+  readonly answered?: Pick<AnsweredTexts, "find"> | undefined;
 }
 
 /** What stands for the block in the document. */
@@ -44,7 +46,8 @@ export function readTree<Row, Result>(
     }
     const root = first.value;
     const read = { blockCount: 1 };
-    const result = use({ root, rows: countRows(root, rows, read, context), footnotes, files });
+    const answered = new AnsweredTexts(context.tempDb, rootId);
+    const result = use({ root, rows: countRows(root, rows, read, context), footnotes, files, answered });
     return { result, ...read };
   } finally {
     rows.return?.();

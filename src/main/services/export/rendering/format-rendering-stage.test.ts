@@ -141,7 +141,7 @@ it("writes conversations turn by turn", async () => {
     { id: 7, content: "Empty", metadata: CHAT },
   ]);
   expect(files.map(bodyOf)).toEqual([
-    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## ann\n\n0:03\n\nHi\n",
+    "# Trip\n\n## User\n\nWhere to?\n\n## Assistant\n\nTo Kyoto:\n\n```\na\n\n\nb\n```\n\n## Unknown\n\n## ann, 0:03\n\nHi\n",
     "# Empty\n",
   ]);
   expect(result.markdownProjection!.lossinessNotes).toMatchObject([
@@ -151,8 +151,8 @@ it("writes conversations turn by turn", async () => {
 });
 
 it.each([
-  ["markdown", "# Groups\n\nChoir\n\n  **Ann** · Fri, 01 Mar 2024 09:00:00 GMT\n\n  Cake?\n"],
-  ["html", "<li>Choir</li>\n<ul>\n<li>Ann · Fri, 01 Mar 2024 09:00:00 GMT</li>\n<ul>\n<li>Cake?</li>"],
+  ["markdown", "# Groups\n\nChoir\n\n  **Ann, Fri, 01 Mar 2024 09:00:00 GMT**\n\n  Cake?\n"],
+  ["html", "<li>Choir</li>\n<ul>\n<li>Ann, Fri, 01 Mar 2024 09:00:00 GMT</li>\n<ul>\n<li>Cake?</li>"],
 ])("tells who speaks in chats that lie in a folder, and when: %s", async (format, expected) => {
   const metadata = {
     ...turn("group"),
@@ -355,7 +355,7 @@ it.each(["group", "reply", "user"])("tells who said what when in a chat of peopl
     { id: 1, content: "Choir", metadata: CHAT },
     { id: 2, container: 1, content: "Cake?", metadata: { ...turn(kind), entity } },
   ]);
-  expect(bodyOf(files[0]!)).toBe("# Choir\n\n## Ann\n\nFri, 01 Mar 2024 09:00:00 GMT\n\nCake?\n");
+  expect(bodyOf(files[0]!)).toBe("# Choir\n\n## Ann, Fri, 01 Mar 2024 09:00:00 GMT\n\nCake?\n");
 });
 
 it.each([

@@ -1,14 +1,13 @@
-import { writeMarkdownHeading } from "../../transform/escape-markdown.ts";
+import { escapeMarkdownText, writeMarkdownHeading } from "../../transform/escape-markdown.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
-import { textOf } from "../exported-tree.ts";
+import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { linkLeftFiles } from "../links/link-left-files.ts";
 import { nameThoughts } from "../name-thoughts.ts";
-import { timeOfTurn } from "../time-of.ts";
 import type { MarkdownProjectionTemplate } from "./markdown-projection-template.ts";
 import type { MarkdownWriter } from "./markdown-writer.ts";
 import { OutlineWriter } from "./outline-writer.ts";
 import { type ProjectionRootMetadata, parseProjectionMetadata } from "./projection-metadata.ts";
-import { speakerLabel, UNKNOWN_SPEAKER } from "./turn-role.ts";
+import { isOfUnknownRole, writeTurn } from "./turn-role.ts";
 
 /** What importers write where a turn has no text of its own. */
 const PLACEHOLDER = /^\s*<\w*message>\s*$/;
@@ -32,19 +31,25 @@ export const CONVERSATION_TEMPLATE: MarkdownProjectionTemplate = {
     document.write(writeMarkdownHeading(1, title));
     let isEmpty = true;
     let body = new OutlineWriter(document, TURN_DEPTH + 1);
+    let reactions = "";
+    const endTurn = () => {
+      body.end();
+      if (reactions) writeText(reactions, document);
+      reactions = "";
+    };
     for (const row of linkLeftFiles(leaveOutRepeats(nameThoughts(tree.rows)), tree.files)) {
       if (row.depth > TURN_DEPTH) {
         body.add(row);
       } else if (row.depth === TURN_DEPTH) {
-        body.end();
-        if (!row.isFile) writeRole(row, document);
+        endTurn();
+        if (!row.isFile) reactions = writeRole(row, tree.answered, document);
         const text = textOf(row);
         if (text !== "") writeText(text, document);
         isEmpty = false;
         body = new OutlineWriter(document, TURN_DEPTH + 1);
       }
     }
-    body.end();
+    endTurn();
     if (!isEmpty) return;
     document.note("CHAT_TURNS_MISSING", "Conversation root has no direct turn/message children.", root._id);
   },
@@ -62,17 +67,21 @@ function* leaveOutRepeats(rows: Iterable<DocumentRow>): Generator<DocumentRow> {
   if (turn) yield withText(turn, ownTextOf(turn));
 }
 
-function writeRole({ _id, metadata }: DocumentRow, document: MarkdownWriter): void {
+/** Gives what stands below the turn. */
+function writeRole(
+  { _id, metadata }: DocumentRow,
+  answered: ExportedTree["answered"],
+  document: MarkdownWriter,
+): string {
   const turn = parseProjectionMetadata(metadata);
-  const speaker = speakerLabel(turn);
-  if (speaker === undefined) {
+  const { heading, reactions } = writeTurn(turn, answered);
+  if (isOfUnknownRole(turn)) {
     const message = "Turn role could not be inferred from shape or processed data.";
     document.note("CHAT_ROLE_MISSING", message, _id);
   }
   document.gap();
-  document.write(writeMarkdownHeading(2, speaker ?? UNKNOWN_SPEAKER));
-  const time = timeOfTurn(turn);
-  if (time) writeText(time, document);
+  document.write(writeMarkdownHeading(2, heading));
+  return escapeMarkdownText(reactions);
 }
 
 function writeText(text: string, document: MarkdownWriter): void {

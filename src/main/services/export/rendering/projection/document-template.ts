@@ -52,7 +52,11 @@ function renderText(
   document.write(writeMarkdownHeading(1, title));
   const body = new OutlineWriter(document, BASE_DEPTH, rootMetadata.shape[0] === "outline");
   const rows = writeDetails(writeEnvelopes(keepTablesWhole(nameThoughts(tree.rows)), writeLines), writeLines);
-  const turns = nameTurns({ ...tree, rows }, (name) => `**${escapeMarkdownText(name)}**`);
+  const forms = {
+    toHeading: (line: string) => `**${escapeMarkdownText(line)}**`,
+    toText: escapeMarkdownText,
+  };
+  const turns = nameTurns({ ...tree, rows }, forms);
   const texts = leaveOutTitle(turns, title, { written: escapeMarkdownText(title) });
   for (const row of linkLeftFiles(texts, tree.files)) {
     if (row.depth === 0) writeRootText(row, document);

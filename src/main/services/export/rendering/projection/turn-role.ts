@@ -1,8 +1,12 @@
-import { readSpeaker } from "../../../../../../shared/reading/speaker.ts";
+import { readSpeaker, speakerCalled } from "../../../../../../shared/reading/speaker.ts";
+import { type SpeakerLines, writeSpeaker } from "../../../../../../shared/reading/write-speaker.ts";
 import { recordOf } from "../../../../../../shared/values.ts";
+import { EntityType } from "../../../../features/import-v2/shared/vocabulary/entity-type.ts";
+import type { ExportedTree } from "../exported-tree.ts";
+import { timeOfTurn } from "../time-of.ts";
 import { firstText, type ProjectionRootMetadata } from "./projection-metadata.ts";
 
-export const UNKNOWN_SPEAKER = "Unknown";
+const UNKNOWN_SPEAKER = "Unknown";
 
 /** As the window has it. */
 const OWNER = "You";
@@ -18,9 +22,20 @@ const LABELS: ReadonlyMap<string, string> = new Map([
   ["broadcast", "Broadcast"],
 ]);
 
-/** Who speaks in a turn, in the words that stand above it. Nothing when nobody knows. */
-export function speakerLabel(turn: ProjectionRootMetadata): string | undefined {
-  const { processedData, raw } = turn;
+/** What stands around the words of a turn. The name is "Unknown" when nobody knows it. */
+export function writeTurn(turn: ProjectionRootMetadata, answered?: ExportedTree["answered"]): SpeakerLines {
+  const speaker = readSpeaker(turn.raw) ?? speakerCalled("");
+  return writeSpeaker(
+    { ...speaker, side: "other", name: findName(turn) ?? UNKNOWN_SPEAKER },
+    { owner: OWNER, times: [timeOfTurn(turn) ?? ""], answered: answered?.find(speaker.answers) },
+  );
+}
+
+/** Neither its speaker nor what part it has in the conversation is known. */
+export const isOfUnknownRole = (turn: ProjectionRootMetadata): boolean => findName(turn) === undefined;
+
+function findName(turn: ProjectionRootMetadata): string | undefined {
+  const { processedData, raw, entityType } = turn;
   const properties = recordOf(recordOf(raw?.entity).properties);
   // Among people, nobody is a user.
   if (processedData.isFromMe === true || properties.is_from_me === true) return OWNER;
@@ -30,6 +45,7 @@ export function speakerLabel(turn: ProjectionRootMetadata): string | undefined {
     // Of people in no address book, the source knows a number or an address.
     (speaker?.side === "other" ? firstText(speaker.name) : undefined);
   if (name !== undefined) return name.trim().replace(/\s+/g, " ");
+  if (entityType === EntityType.Message && speaker?.side === "other") return UNKNOWN_SPEAKER;
   const role = speaker?.side === "self" ? "user" : inferTurnRole(turn);
   return role === undefined ? undefined : roleLabel(role);
 }
