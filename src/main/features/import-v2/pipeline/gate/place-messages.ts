@@ -22,7 +22,7 @@ const NUMBER_BY_TIME = `
     SELECT id AS message, row_number() OVER (ORDER BY ctime, length(source_uid), source_uid) AS place
     FROM new_state WHERE container = ? AND NOT is_entry
   )
-  WHERE id = message`;
+  WHERE id = message AND sequence <> place`;
 
 interface Message {
   readonly id: number;
