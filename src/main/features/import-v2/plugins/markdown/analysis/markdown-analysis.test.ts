@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { MarkdownVariantDetector } from "../blocks/markdown-variant-detector.ts";
 import { analyzeMarkdownFile } from "./analyze-markdown-file.ts";
 import { mergeMarkdownAnalyses } from "./merge-markdown-analyses.ts";
 
@@ -83,8 +84,7 @@ it("sums up files as if they were one source", () => {
 });
 
 it("reads a text with endless line ends of an old Mac once", () => {
-  expect(analyze(`${"\r".repeat(300_000)}# A`)).toMatchObject({
-    totalWords: 2,
-    dataQuality: { filesWithoutHeading: 0 },
-  });
+  const text = `${"\r".repeat(300_000)}# A`;
+  expect(analyze(text)).toMatchObject({ totalWords: 2, dataQuality: { filesWithoutHeading: 0 } });
+  expect(MarkdownVariantDetector.detect(text)).toBe("commonmark");
 });
