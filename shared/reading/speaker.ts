@@ -8,6 +8,8 @@ export interface Speaker {
   readonly name: string;
   /** The one that answered. */
   readonly model: string;
+  /** Between people it matters when something was said. An assistant answers at once. */
+  readonly isBetweenPeople: boolean;
   /** Whose words they are, if the speaker only passed them on. */
   readonly forwardedFrom: string;
   /** The message that it answers, by the name that it has in its source. */
@@ -58,7 +60,13 @@ export function readSpeaker(metadata: unknown): Speaker | null {
 
 type Said = Omit<Speaker, "side" | "name" | "model">;
 
-const NOTHING_MORE: Said = { forwardedFrom: "", answers: "", isEdited: false, reactions: [] };
+const NOTHING_MORE: Said = {
+  isBetweenPeople: false,
+  forwardedFrom: "",
+  answers: "",
+  isEdited: false,
+  reactions: [],
+};
 
 /** For what is said by somebody in the eyes of some readers only. */
 export const speakerCalled = (name: string): Speaker => ({ side: "other", name, model: "", ...NOTHING_MORE });
@@ -69,6 +77,7 @@ function readMessage(metadata: PlainRecord, { forwarded_from }: PlainRecord): Sa
   // The source names nobody who wouldn't have that.
   const isFromSomebody = original.forwarded_from === null;
   return {
+    isBetweenPeople: true,
     forwardedFrom: oneLineOf(forwarded_from) || (isFromSomebody ? SOMEBODY : ""),
     answers:
       textOf(recordOf(metadata.processed_data).reply_to_uid) || textOf(original.thread_originator_guid),

@@ -133,3 +133,31 @@ it.each(["text", "markdown"] as const)("writes a post as %s as one reads it on X
   ]);
   expect(writeRows([post!], form)).toBe("AT&T: https://a.example");
 });
+
+it("tells who said what to whom in a chat between people, and when", () => {
+  const say = (sender_name: string, rest: object = {}) => ({
+    shape: ["chat", "turn", "message", "group"],
+    entity: { type: "Message", properties: { sender_name, ...rest } },
+  });
+  const answer = { ...say("Carla"), processed_data: { reply_to_uid: "boat" }, reactions: [{ emoji: "👍" }] };
+  const rows = storedRows([
+    [0, "Family"],
+    [1, "I am pregnant", say("Ada", { is_from_me: true, forwarded_from: "Carla" })],
+    [1, "No, never!", answer, 5],
+    [1, "Good night", say("Carla"), 5],
+    [1, "Sleep well", say("Carla"), 5],
+  ]);
+  const text = writeRows(rows, "text", new Map([["boat", "Shall we sell the boat?"]]));
+  expect(text.replace(/\w+ \d+, 2023 at [\d:]+\s\w+/g, "TIME")).toBe(
+    [
+      "Family",
+      "Carla, forwarded by You, TIME:",
+      "I am pregnant",
+      "Carla, TIME, to “Shall we sell the boat?”:",
+      "No, never!\nReactions: 👍",
+      "Carla, TIME:",
+      "Good night",
+      "Sleep well",
+    ].join("\n\n"),
+  );
+});

@@ -1,10 +1,12 @@
 import { type AnnotatedText, attributesOf } from "../../../../../shared/reading/annotated-text.ts";
 import { type Edit, editText } from "../../../../../shared/reading/text/edit-text.ts";
 import { nameFile } from "../../../../../shared/reading/text/name-sent-files.ts";
+import { writeSpeaker } from "../../../../../shared/reading/write-speaker.ts";
 import { writeText } from "../../../../../shared/reading/write-text.ts";
 import { recordOf, textOf } from "../../../../../shared/values.ts";
 import { writeBoxes } from "../../content/components/read-component.ts";
 import { siteOf } from "../../content/links/site-of.ts";
+import { formatMoment } from "../../formats/times.ts";
 import { writeEvent } from "../calendar/write-event.ts";
 import { arrangeRows, type PlacedRow, showsText } from "./arrange-rows.ts";
 import type { DocumentRow } from "./document-row.ts";
@@ -23,8 +25,12 @@ export const shownPlaces = (rows: readonly DocumentRow[]): readonly PlacedRow[] 
 const showWhole = (row: DocumentRow): DocumentRow =>
   row.contactDetail?.isAtTop ? { ...row, isSilent: false } : row;
 
-/** What a reader sees of these blocks, for use elsewhere. */
-export function writeRows(rows: readonly DocumentRow[], form: TextForm): string {
+/** What a reader sees of these blocks, for use elsewhere. What messages answer is named by `fetchAnswered`. */
+export function writeRows(
+  rows: readonly DocumentRow[],
+  form: TextForm,
+  answered: ReadonlyMap<string, string> = new Map(),
+): string {
   const shown = shownPlaces(rows);
   // A single turn doesn't have to say whose it is.
   const hasNames = new Set(shown.map(({ turn }) => turn)).size > 1;
@@ -39,21 +45,24 @@ export function writeRows(rows: readonly DocumentRow[], form: TextForm): string 
     const files = row.speaker ? row.attachments.map(nameFile) : [];
     // Many a turn of an assistant only uses tools, and says nothing.
     if (!said && files.length === 0) continue;
-    const name = hasNames && turn ? nameSpeaker(turn) : "";
-    if (name && name !== speaking) {
-      text += `${text && "\n\n"}${form === "markdown" ? `**${name}:**` : `${name}:`}`;
+    const { heading = "", reactions = "" } = turn ? introduce(turn, answered) : {};
+    if (hasNames && heading && heading !== speaking) {
+      text += `${text && "\n\n"}${form === "markdown" ? `**${heading}:**` : `${heading}:`}`;
       isApart = true;
     }
-    speaking = name;
+    speaking = heading;
     if (text) text += isApart || row.isApart ? "\n\n" : "\n";
-    text += [said, ...files].filter(Boolean).join("\n");
+    text += [said, ...files, turn === row && reactions].filter(Boolean).join("\n");
     isApart = false;
   }
   return text;
 }
 
-const nameSpeaker = ({ speaker, moment }: DocumentRow): string =>
-  moment ? `${speaker!.name}, ${moment}` : speaker!.name;
+function introduce({ speaker, moment, time }: DocumentRow, answered: ReadonlyMap<string, string>) {
+  const { isBetweenPeople, answers } = speaker!;
+  const times = [moment, isBetweenPeople && time !== null ? formatMoment(time) : ""];
+  return writeSpeaker(speaker!, { owner: "You", times, answered: answered.get(answers) });
+}
 
 /** Of what has a form of its own on the screen, the text holds only a part. */
 function writeCard(row: DocumentRow): string | undefined {

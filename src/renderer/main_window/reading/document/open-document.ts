@@ -5,6 +5,7 @@ import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { findNextEvent } from "../calendar/next-event.ts";
 import { foldMail } from "../mail/fold-mail.ts";
+import { fetchAnswered } from "../messages/fetch-answered.ts";
 import {
   type Arrangement,
   arrangeRows,
@@ -263,7 +264,8 @@ export class OpenDocument {
     const rows = await this.reader.readPart(id, undefined, reading);
     const hidden = this.branches.path.value?.hidden;
     const shown = rows.filter(({ line }) => !hidden?.has(line[1]!));
-    const text = writeRows(shown, form);
+    const answered = await fetchAnswered(this.#database, shown, reading.signal);
+    const text = writeRows(shown, form, answered);
     await untilFocused(reading.signal);
     await navigator.clipboard.writeText(text);
   }
