@@ -14,7 +14,7 @@ type Scheduler = Pick<SchedulerSubsystem, "getTask" | "triggerScheduledRun">;
 
 /** The first window comes up meanwhile. */
 const PATIENCE_MS = 60_000;
-/** A long import must not keep the others from theirs until the application is closed again. */
+/** A long import must not hold up those into other vaults until the application is closed again. */
 const LONGEST_TURN_MS = 5 * 60_000;
 
 /** Makes up, once for each task, for what was due while the application did not run. */
