@@ -87,7 +87,8 @@ it("keeps no copy of what other imports bring of its folder, unless it has read 
   const vault = await createTestVault();
   const folder = join(vault.folder, "notes");
   writeFiles(folder, {
-    "Home.md": "![[tea.png]]",
+    "Home.md": "![](cups/tea.png) ![](club/tea.png)",
+    "cups/tea.png": PIXEL,
     "Old.mbox": "Tea",
     "old/Old.mbox": "Milk",
     "chats/a.json": "{}",
@@ -104,5 +105,5 @@ it("keeps no copy of what other imports bring of its folder, unless it has read 
   expect(result.data.success).toBe(true);
   const [copy] = globSync(join(vault.folder, "datastores/*/events/*/data/notes"));
   const files = globSync("**/*.*", { cwd: copy! });
-  expect(files.sort()).toEqual(["Home.md", "club/tea.png", "old/Old.mbox"]);
+  expect(files.sort()).toEqual(["Home.md", "club/tea.png", "cups/tea.png", "old/Old.mbox"]);
 });

@@ -259,8 +259,7 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     const isDirectory = sourceMode === "directory";
     logger.info("[Markdown] getSourceArchive", { sourcePath, sizeBytes, dirName, isDirectory, sourceMode });
     if (isDirectory && !source.placed?.isOfFiles) {
-      const shownFiles = references?.files.map((file) => file.sourcePath) ?? [];
-      const readFiles = [...files.map(({ absolutePath }) => absolutePath), ...shownFiles];
+      const readFiles = [...files.map(({ absolutePath }) => absolutePath), ...(references?.paths ?? [])];
       return {
         type: "directory",
         sourcePath,

@@ -40,6 +40,11 @@ export class StoredPictures {
     return [...this.#references.values()];
   }
 
+  /** Where they lie. Of several with the same content, only one is among the `files`. */
+  get paths(): readonly string[] {
+    return [...this.#byPath.keys()];
+  }
+
   /**
    * Takes in the pictures in the markdown of some blocks, such as `![](photos/x.png)`. The texts stay as they are: the
    * blocks tell beside them which stored files they mean. What can't be found is warned of.

@@ -42,6 +42,10 @@ export class NoteReferences {
     return this.#files.files;
   }
 
+  get paths(): readonly string[] {
+    return this.#files.paths;
+  }
+
   /** Has the blocks of a note tell, beside their texts, what these refer to. */
   async describe(
     blocks: readonly PluginBlockOutput[],
