@@ -126,6 +126,14 @@ describe("the comparison", () => {
     });
   });
 
+  it("has a document lose the date of its template, which an earlier version took for its own", async () => {
+    const run = await updateOf();
+    store(run, "offer", { ctime: Date.parse("2013-12-23T23:15:00Z") });
+    await importBlocks(run, { offer: { ctime: new Date(0) } });
+    await diff(run);
+    expect(run.context.tempDb.get("SELECT ctime FROM new_state")).toEqual({ ctime: 0 });
+  });
+
   it("knows an event on the first day of 1970 from one whose date can't be read", async () => {
     const run = await updateOf();
     const { db } = run.vault.client;

@@ -1,11 +1,15 @@
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { checksumOf } from "./pairing/checksum-of.ts";
 
+/** Of a template behind many Word files. Earlier versions took it for their own. */
+const TIME_OF_TEMPLATE = Date.parse("2013-12-23T23:15:00Z");
+
 // What an importer can't read is the epoch.
 const keepTime = (column: "ctime" | "mtime") => `
   UPDATE new_state SET ${column} = (SELECT ${column} FROM previous_state AS old WHERE old.source_uid = new_state.source_uid)
   WHERE ${column} = 0 AND EXISTS (
-    SELECT 1 FROM previous_state AS old WHERE old.source_uid = new_state.source_uid AND old.${column} <> 0)`;
+    SELECT 1 FROM previous_state AS old WHERE old.source_uid = new_state.source_uid
+      AND old.${column} NOT IN (0, ${TIME_OF_TEMPLATE}))`;
 
 // An event or a birthday may be the first day of 1970. They have a date only if it can be read.
 const isKnown = (date: string) =>
