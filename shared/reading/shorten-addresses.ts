@@ -1,7 +1,11 @@
 const ADDRESS = /\b(https?:\/\/[^\s/?#<>"')\]]+)[^\s<>"')\]]*/gi;
+/** Leaving out less would give a text hardly more room. */
+const LONGEST_ADDRESS = 300;
 
-/** Of an address that has more characters, as newsletters have them, only the site stays. */
-export const shortenAddresses = (text: string, longest: number): string =>
-  text.length > longest && text.includes("://")
-    ? text.replace(ADDRESS, (address, site: string) => (address.length > longest ? `${site}/…` : address))
+/** Of long addresses, as newsletters have them, only the site stays: for texts that must be cut, before any words go. */
+export const shortenAddresses = (text: string): string =>
+  text.includes("://")
+    ? text.replace(ADDRESS, (address, site: string) =>
+        address.length > LONGEST_ADDRESS ? `${site}/…` : address,
+      )
     : text;

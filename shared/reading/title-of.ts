@@ -1,3 +1,5 @@
+import { shortenAddresses } from "./shorten-addresses.ts";
+
 interface Titled {
   readonly sourceUid?: string;
   readonly content: string;
@@ -20,7 +22,9 @@ export const nameMailboxPart = (sourceUid: string): string | undefined => PARTS_
 export function titleOf(block: Titled): string {
   const part = nameMailboxPart(block.sourceUid ?? "");
   if (part) return part;
-  const [line = ""] = (writtenTextOf(block).trim() || bookmarkedAddressOf(block.metadata)).split("\n", 1);
+  const [first = ""] = (writtenTextOf(block).trim() || bookmarkedAddressOf(block.metadata)).split("\n", 1);
+  // An address that is all of the name tells more than its site.
+  const line = first.includes(" ") ? shortenAddresses(first) : first;
   return line.length > LONGEST_TITLE ? `${line.slice(0, LONGEST_TITLE)}…` : line || "Untitled";
 }
 

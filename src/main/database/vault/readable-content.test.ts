@@ -30,12 +30,11 @@ const crossedOut = (start: number, end: number) => ({
 
 it("tells what stands beside the content, and leaves the rest as it is", () => {
   const { vault, add } = start();
-  const site = "https://click.example.org/";
-  const link = { type: "link", range: "[1..12)", attributes: { url: site + "x".repeat(300) } };
+  const url = `https://click.example.org/${"x".repeat(300)}`;
+  const link = { type: "link", range: "[1..12)", attributes: { url } };
   const blocks = [
     add("The rent is 900850 euros", [crossedOut(13, 16)]),
     add("Your ticket", [link]),
-    add(`See ${site}${"x".repeat(300)} now`),
     add("- Pay the rent", [], { blockType: "listItem", markerType: "checkbox", isChecked: true }),
     add("<command-name>/clear</command-name>", [], { processed_data: { datasource: "claude-code-local" } }),
     add("Ferries", [], { entity: { type: "Bookmark", properties: { url: "https://ferry.example.org/" } } }),
@@ -43,8 +42,7 @@ it("tells what stands beside the content, and leaves the rest as it is", () => {
   ];
   expect(withReadableContent(vault.raw, blocks).map(({ content }) => content)).toEqual([
     "The rent is ~~900~~850 euros",
-    `[Your ticket](${site}…)`,
-    `See ${site}… now`,
+    `[Your ticket](${url})`,
     "- [x] Pay the rent",
     "/clear",
     "Ferries\nhttps://ferry.example.org/",

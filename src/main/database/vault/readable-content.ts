@@ -17,7 +17,7 @@ interface StoredBlock {
 }
 
 interface ReadingForm {
-  /** Of a longer text, only the beginning is read. */
+  /** Of a longer text, only the beginning is read. It may have more, so that whoever shows it cuts it. */
   readonly mostCharacters?: number;
   /** The text is a name, or stands in a row of a list. */
   readonly isLine?: boolean;
@@ -55,10 +55,11 @@ const SIGNS: Readonly<Record<string, readonly string[]>> = {
 const ANY_LENGTH = 2 ** 31 - 1;
 /** Markers, and what is left out, take some room, too. */
 const ROOM_OF_TEXT = 4;
+/** Long addresses at the beginning aren't all that is read. */
+const ROOM_OF_ADDRESSES = 4000;
 /** Each piece of formatting is a record. */
 const ROOM_OF_RECORDS = 100;
 const RECORD_BEGINS = '},{"id":"a';
-const LONGEST_ADDRESS = 300;
 
 /** Stands in the metadata of such a block. */
 export const TABLE_ROW = '"blockType":"table-row"';
@@ -72,7 +73,6 @@ export const saysMore = (row: string): string =>
   [
     `${row}.searched_text IS NOT NULL`,
     `${row}.content GLOB '<command-*'`,
-    `(octet_length(${row}.content) > ${LONGEST_ADDRESS} AND instr(${row}.content, '://'))`,
     ...Object.entries(SIGNS).flatMap(([column, signs]) =>
       signs.map((sign) => `instr(${row}.${column}, '"${sign}"')`),
     ),
@@ -92,7 +92,8 @@ const SELECT_TOLD = `
       ? `iif(octet_length(${column}) <= ${room}, ${column}, substr(${column}, 1, ${room}))`
       : column;
   }).join(", ")}
-  FROM json_each(:ids) AS wanted CROSS JOIN block ON block._id = wanted.value WHERE ${saysMore("block")}`;
+  FROM json_each(:ids) AS wanted CROSS JOIN block ON block._id = wanted.value WHERE ${saysMore("block")}
+    OR (octet_length(block.content) > :most AND instr(block.content, '://'))`;
 /** A line has no signs of Markdown either. Without any, one marker is all that an annotated text has more. */
 const SELECT_LINES = `${SELECT_TOLD} OR (unicode(annotations_text) = ${BLOCK_MARKER.charCodeAt(0)}
   AND octet_length(annotations_text) <> octet_length(content) + ${Buffer.byteLength(BLOCK_MARKER)})`;
@@ -111,7 +112,8 @@ export function withReadableContent<Block extends StoredBlock>(
   const ids = blocks.map(({ _id }) => _id);
   const rows = select.all({
     ids: JSON.stringify(ids),
-    text: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_TEXT),
+    most: Math.min(ANY_LENGTH, mostCharacters),
+    text: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_TEXT + ROOM_OF_ADDRESSES),
     records: Math.min(ANY_LENGTH, mostCharacters * ROOM_OF_RECORDS),
   });
   const texts = new Map(rows.map(([id, ...values]) => [id, readRow(values, isLine)]));
@@ -122,8 +124,18 @@ export function withReadableContent<Block extends StoredBlock>(
     const sent = files?.get(block._id);
     const text = texts.get(block._id) ?? (sent && block.content);
     if (typeof text !== "string") return block;
-    return { ...block, content: [text, ...(sent ?? [])].join("\n").slice(0, mostCharacters) };
+    return { ...block, content: limit([text, ...(sent ?? [])].join("\n"), mostCharacters) };
   });
+}
+
+/**
+ * Where nothing but long addresses is in the way, all of the text comes: whoever has no room for it is to see that something
+ * is missing.
+ */
+function limit(text: string, mostCharacters: number): string {
+  if (text.length <= mostCharacters) return text;
+  const short = shortenAddresses(text);
+  return short.length <= mostCharacters ? text : short.slice(0, mostCharacters);
 }
 
 /** What is crossed out in a row of a Word document, only its cells know. */
@@ -163,8 +175,7 @@ export function readRow(values: readonly unknown[], isLine = false): string | nu
   const beside = isLine
     ? []
     : [bookmarkedAddressOf(fields), ...nameSentFiles(read, fields), ...unreadLinesOf(fields)];
-  const whole = [written, ...beside.filter((text) => !written.includes(text))].filter(Boolean).join("\n");
-  return shortenAddresses(whole, LONGEST_ADDRESS);
+  return [written, ...beside.filter((text) => !written.includes(text))].filter(Boolean).join("\n");
 }
 
 /** Of a list that was cut, the last record isn't whole. */

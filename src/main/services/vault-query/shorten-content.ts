@@ -1,5 +1,5 @@
 import { withoutSections } from "../../../../shared/reading/beside-answer.ts";
-import { beginningOf } from "../../libs/beginning-of.ts";
+import { beginningToRead } from "../../libs/beginning-of.ts";
 
 const TITLE_LENGTH = 80;
 /** Links with long addresses may stand in front. */
@@ -30,13 +30,14 @@ export function titleOf(content: string): string {
 
 /** The beginning of a block's content on one line. Whoever shows a block to an AI in short shows this. */
 export function excerptOf(content: string, length = EXCERPT_LENGTH): string {
-  // Of a very long text the rest needn't be looked at.
+  // Of a very long text the rest needn't be looked at. Some begin with long addresses, which take no room.
   const text = content
-    .slice(0, 4 * length)
+    .slice(0, 20 * length)
     .replace(/\s+/g, " ")
     .trim();
   if (text.length <= length) return text;
-  const cut = beginningOf(text, length - 1);
+  const cut = beginningToRead(text, length - 1);
   const blank = cut.lastIndexOf(" ");
-  return `${blank > length - LONGEST_WORD ? cut.slice(0, blank) : cut}…`;
+  // A shortened address ends like that itself.
+  return `${blank > length - LONGEST_WORD ? cut.slice(0, blank) : cut}…`.replace(/……$/, "…");
 }

@@ -1,7 +1,7 @@
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { beginningOf } from "../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../libs/beginning-of.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
 import { type ContinuedText, continueTexts } from "../../vault-query/reading/continue-texts.ts";
@@ -69,7 +69,7 @@ function toDetail(
   return {
     id: block._id,
     sourceUid: block.source_uid,
-    content: beginningOf(text, CONTENT_LENGTH),
+    content: beginningToRead(text, CONTENT_LENGTH),
     ...(isPart && { rest: continued ? "below" : "here" }),
     excerpt: excerptOf(text, EXCERPT_LENGTH),
     datastoreName: datastore.name,

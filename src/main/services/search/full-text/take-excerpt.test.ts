@@ -35,3 +35,11 @@ it("shows the row of a long table in which the words stand", () => {
   const { snippet } = takeExcerpt(table, findMatchedPlaces(table, terms), terms);
   expect(snippet).toMatch(/\nItem 399 \| 1197 euros$/);
 });
+
+it("has room for words rather than for the long addresses among them", () => {
+  const link = `https://click.example.org/${"x".repeat(400)}`;
+  const newsletter = { ...message, content: `Tulips ${link} and roses ${link} for your garden` };
+  const { snippet } = takeExcerpt(newsletter, findMatchedPlaces(newsletter, ["garden"]), ["garden"]);
+  const site = "https://click.example.org/…";
+  expect(snippet).toBe(`Tulips ${site} and roses ${site} for your garden`);
+});

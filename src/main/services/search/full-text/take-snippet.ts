@@ -1,3 +1,4 @@
+import { shortenAddresses } from "../../../../../shared/reading/shorten-addresses.ts";
 import { cutExcerpt } from "../../../../../shared/search/cut-excerpt.ts";
 
 export interface SnippetStyle {
@@ -20,9 +21,10 @@ export function takeSnippet(
 ): string {
   const length = snippetTokens * LETTERS_PER_WORD;
   const size = { length, lead: Math.floor(length * LEAD) };
-  const { pieces, isCutBefore, isCutAfter } = cutExcerpt(text, terms, size);
-  const shown = pieces.map((piece) =>
+  const shown = text.length > length ? shortenAddresses(text) : text;
+  const { pieces, isCutBefore, isCutAfter } = cutExcerpt(shown, terms, size);
+  const written = pieces.map((piece) =>
     piece.isMatch ? `${highlightStart}${piece.text}${highlightEnd}` : piece.text,
   );
-  return `${isCutBefore ? ELLIPSIS : ""}${shown.join("")}${isCutAfter ? ELLIPSIS : ""}`;
+  return `${isCutBefore ? ELLIPSIS : ""}${written.join("")}${isCutAfter ? ELLIPSIS : ""}`;
 }

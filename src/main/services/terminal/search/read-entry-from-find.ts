@@ -1,5 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { beginningOf } from "../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../libs/beginning-of.ts";
 import { countBlocksBefore } from "../../data-grid/queries/document-walk.ts";
 import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
 import { readDocumentPage } from "../../vault-query/documents/queries/read-document-page.ts";
@@ -66,5 +66,5 @@ function withoutTitle(texts: readonly string[], title: string): readonly string[
 }
 
 function shorten(text: string, mostCharacters: number, isWhole: boolean): string {
-  return isWhole && text.length <= mostCharacters ? text : `${beginningOf(text, mostCharacters)}…`;
+  return isWhole && text.length <= mostCharacters ? text : `${beginningToRead(text, mostCharacters)}…`;
 }

@@ -1,4 +1,4 @@
-import { beginningOf } from "../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../libs/beginning-of.ts";
 import { NOTHING_READS_ON, tellPart } from "../reading/tell-part.ts";
 import { escapeSourceText } from "./escape-source-text.ts";
 import type { ProjectionRequest } from "./projection-request.ts";
@@ -63,7 +63,7 @@ export function prepareSource(
 }
 
 function cutText(text: string, maxLength: number): string {
-  return text.length <= maxLength ? text : `${beginningOf(text, maxLength - 1)}…`;
+  return text.length <= maxLength ? text : `${beginningToRead(text, maxLength - 1)}…`;
 }
 
 function deriveKeyFacts(excerpt: string): string[] {

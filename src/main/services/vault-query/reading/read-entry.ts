@@ -1,3 +1,4 @@
+import { shortenAddresses } from "../../../../../shared/reading/shorten-addresses.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { TABLE } from "../../../database/vault/schema/vault-indexes.ts";
@@ -65,6 +66,9 @@ export function readBeginningOfEntry(
     const speakerAbove = places.get(row._id)?.speaker;
     const text = transcript.write(row, { speakerAbove, answered: answered.get(row._id) });
     below += `${below && "\n\n"}${text}`;
+    if (below.length <= mostChars) continue;
+    below = shortenAddresses(below);
+    restAt = 0;
     if (below.length > mostChars) {
       // Where texts were left out that say the same as others, a few are read twice.
       restAt = position;
@@ -72,5 +76,5 @@ export function readBeginningOfEntry(
     }
   }
   const text = [beginning, beginningOf(below, mostChars)].filter(Boolean).join("\n\n");
-  return { text, goesOn: below.length > mostChars || !isWhole, restAt };
+  return { text, goesOn: restAt < end || !isWhole, restAt };
 }

@@ -1,4 +1,4 @@
-import { beginningOf } from "../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../libs/beginning-of.ts";
 
 /** Whether whoever reads has a tool, by the id of its action. */
 export type HasTool = (actionId: string) => boolean;
@@ -36,7 +36,7 @@ export function tellPart(
   if (whole.length <= most && !goesOn) return whole;
   const rest = tellRest(readsOn);
   if (typeof whole !== "string") return [...whole.slice(0, most), rest];
-  return [beginningOf(whole, most), rest].filter(Boolean).join("\n\n");
+  return [beginningToRead(whole, most), rest].filter(Boolean).join("\n\n");
 }
 
 export function readOnBy(hasTool: HasTool, tool: string, input: string): ReadsOn {

@@ -8,7 +8,7 @@ interface ToldExcerpt {
 }
 
 /** How excerpts show that their text is longer. Properties that were found stand below it. */
-const IS_PART = /^(?:…|\.{3})|(?:…|\.{3})$/m;
+const IS_PART = /^(?:…|\.{3})|(?:…|\.{3})$|:\/\/[^\s/]+\/…/m;
 
 /** All that a block holds itself, however long it is. */
 export function byWholeBlock(hasTool: HasTool, id: number): ReadsOn {

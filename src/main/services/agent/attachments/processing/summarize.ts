@@ -1,4 +1,4 @@
-import { beginningOf } from "../../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../../libs/beginning-of.ts";
 import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { type ReadsOn, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentContentItem } from "./attachment-spec.ts";
@@ -13,7 +13,7 @@ export function summarizeContent(
     const { type, content } = item;
     const estimate = estimateTokens(content);
     if (type !== "text" || estimate <= maxTokens) return item;
-    const beginning = beginningOf(content, Math.floor((content.length * maxTokens) / estimate));
+    const beginning = beginningToRead(content, Math.floor((content.length * maxTokens) / estimate));
     const summary = `${beginning}\n[... summarized ...]`;
     return { ...item, content: tellPart(summary, { goesOn: true, readsOn }) };
   });

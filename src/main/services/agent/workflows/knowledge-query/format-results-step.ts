@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
-import { beginningOf } from "../../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../../libs/beginning-of.ts";
 import { NOTHING_READS_ON, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { withPlace } from "../../../vault-query/reading/with-place.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
@@ -71,7 +71,7 @@ function toCitation(row: Row, index: number): WorkflowCitation {
     blockId: textOf(row, "_id", "block_id"),
     sourceUid: textOf(row, "sourceUid", "source_uid"),
     title: textOf(row, "title") || titleOf(textOf(row, "content")),
-    excerpt: beginningOf(textOf(row, "content"), EXCERPT_LENGTH),
+    excerpt: beginningToRead(textOf(row, "content"), EXCERPT_LENGTH),
     datastoreName: textOf(row, "datastore_name", "datastoreName"),
   };
 }

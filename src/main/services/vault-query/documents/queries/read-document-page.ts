@@ -1,7 +1,7 @@
 import type { DocumentPage as TreePage } from "../../../../../../shared/data-grid/document-page.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
-import { beginningOf } from "../../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../../libs/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import { countDocument } from "../../../data-grid/queries/document-walk.ts";
 import { READS_EVERYTHING, type ReadingScope } from "../../../reading-scope/reading-scope.ts";
@@ -80,7 +80,7 @@ export function readDocumentPage(
           handle: `B${row._id}`,
           depth: row.depth,
           content: transcript.write(
-            { ...row, content: beginningOf(text, maxCharsPerBlock) },
+            { ...row, content: beginningToRead(text, maxCharsPerBlock) },
             { speakerAbove: places.get(row._id)?.speaker, answered: answered.get(row._id) },
           ),
           truncated: text.length > maxCharsPerBlock,

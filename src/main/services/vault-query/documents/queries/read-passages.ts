@@ -1,6 +1,6 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
-import { beginningOf } from "../../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../../libs/beginning-of.ts";
 import { loadTreeRows } from "../../../data-grid/queries/document-rows.ts";
 import type { ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../../reading-scope/visible-blocks.ts";
@@ -56,7 +56,7 @@ export function readPassages(
         id: _id,
         handle: `B${_id}`,
         depth,
-        content: withPlace(`${heading}: ${beginningOf(content, maxCharsPerBlock)}`, place),
+        content: withPlace(`${heading}: ${beginningToRead(content, maxCharsPerBlock)}`, place),
         truncated: content.length > maxCharsPerBlock,
       };
     }),

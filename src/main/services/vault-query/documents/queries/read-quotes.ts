@@ -1,6 +1,7 @@
 import { toWords } from "../../../../../../shared/reading/to-words.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
+import { beginningToRead } from "../../../../libs/beginning-of.ts";
 
 const FIND_CONTAINER = "SELECT container FROM block WHERE _id = ?";
 /** For SQL. */
@@ -65,7 +66,7 @@ export class ReadQuotes {
     if (known) return known;
     const text = this.#db.get<{ _id: number; content: string }>(READ_TEXT, quote)!;
     const [read] = withReadableContent(this.#db.raw, [text], { mostCharacters: this.#mostChars });
-    const words = toWords(read!.content.slice(0, this.#mostChars));
+    const words = toWords(beginningToRead(read!.content, this.#mostChars));
     const beyond = new Set<number>();
     const parts = this.#db.raw.prepare<[number], { _id: number; content: string }>(READ_PARTS);
     let end = 0;

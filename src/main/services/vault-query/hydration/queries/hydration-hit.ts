@@ -1,5 +1,5 @@
 import type { ResearchHit } from "../../../../../../shared/vault-query/vault-query-envelope.ts";
-import { beginningOf } from "../../../../libs/beginning-of.ts";
+import { beginningToRead } from "../../../../libs/beginning-of.ts";
 import type { WholeBlock } from "../../../block-navigation/queries/query-block-content.ts";
 import { toBlockUri, toIsoText } from "../../to-research-hit.ts";
 
@@ -20,6 +20,6 @@ export function toHydrationHit({ content, ctime, mtime, ...block }: WholeBlock):
     datastoreName: block.datastoreName,
     ctime: toIsoText(ctime),
     mtime: toIsoText(mtime),
-    excerpt: content.length > EXCERPT_LENGTH ? `${beginningOf(content, EXCERPT_LENGTH)}...` : content,
+    excerpt: content.length > EXCERPT_LENGTH ? `${beginningToRead(content, EXCERPT_LENGTH)}...` : content,
   };
 }
