@@ -83,9 +83,14 @@ export class ParsingStage implements ContextPipelineStage {
   }
 }
 
+interface TextSource {
+  readonly refs: PipelineContext["refs"];
+  readonly input: Pick<PipelineContext["input"], "datasourceName">;
+}
+
 /** Text that can't be parsed stays as it is. */
 export function parseImportedText(
-  { refs, input }: Pick<PipelineContext, "refs" | "input">,
+  { refs, input }: TextSource,
   { content, metadata: json }: Omit<BlockRow, "source_uid">,
 ): { readonly parsed: OffsetContent; readonly metadata: PlainRecord; readonly failure?: string } {
   const metadata = parseRecord(json) ?? {};

@@ -102,11 +102,13 @@ export class HistoryInspection implements HistoryHandlers {
   readonly handleDatastoreDiffPage = async (request: DiffPageRequest): Promise<DiffPageAnswer> => {
     const datastoreDir = await this.#locate("handleDatastoreDiffPage", request);
     if (!datastoreDir) return NOTHING_FOUND;
-    const { eventSequence, pageOffset, pageSize } = request;
+    const { vaultId, datastoreGuid, eventSequence, pageOffset, pageSize } = request;
     const keyOf = (offset: number) => `${datastoreDir} ${eventSequence} ${offset}`;
     try {
+      const datastore = await this.#datastores.getDatastoreByGuid(vaultDatabaseName(vaultId), datastoreGuid);
       const { page, bookmark } = await this.#worker.run("readDiffPage", {
         datastoreDir,
+        datasourceName: datastore?.datasourceName ?? "",
         eventSequence,
         pageOffset,
         pageSize,

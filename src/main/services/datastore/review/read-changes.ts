@@ -1,6 +1,6 @@
-import { isRecord, type PlainRecord, parseRecord } from "../../../../../shared/values.ts";
 import { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { readDatabase } from "../../../database/vault/probe-vault-database.ts";
+import { TABLE_ROW } from "../../../database/vault/readable-content.ts";
 import {
   type ChangedBlock,
   isNoticeable,
@@ -10,10 +10,6 @@ import type { PropertyChange } from "../../../features/import-v2/framework/prope
 import type { DiffRecord } from "../../../features/import-v2/packages/history/diff-page.ts";
 import { locateDiffCsv } from "../../../features/import-v2/packages/history/locate-diff-csv.ts";
 import { PackageCsv } from "../../../features/import-v2/packages/history/package-csv.ts";
-import { BLOCK_MARKER } from "../../../features/import-v2/parsing/annotation-types.ts";
-import { readParagraphText } from "../../../features/import-v2/parsing/domain-trees/apple-notes-paragraph.ts";
-import { readPostText } from "../../../features/import-v2/parsing/domain-trees/build-tweet-domain-ast.ts";
-import { kestruneBlockParser } from "../../../features/import-v2/parsing/parse-block.ts";
 import {
   IS_LEFT_BEHIND,
   type LeftBehind,
@@ -25,6 +21,7 @@ import { repeatsTextsBelow } from "./repeats-texts-below.ts";
 import type { BlockChange, ChangesPage, GetChangesRequest } from "./review-records.ts";
 import { RewrittenTexts } from "./rewritten-texts.ts";
 import { BRIEF, shortenParts, type TextLimits, WHOLE } from "./shorten-parts.ts";
+import { parseChanges, type RecordedText, toReadable, undoChanges } from "./to-readable.ts";
 
 export interface ChangesTask extends Omit<GetChangesRequest, "vaultId" | "limit"> {
   readonly vaultDbPath: string;
@@ -80,6 +77,10 @@ const SELECT_PLACE = `
   CROSS JOIN block AS own ON own._id = (SELECT _id FROM above WHERE distance = 0 LIMIT 1)
   ORDER BY distance DESC LIMIT 1`;
 
+const SELECT_DATASOURCE = `
+  SELECT datasource.name FROM datastore JOIN datasource ON datasource._id = datastore.datasource
+  WHERE datastore.guid = ?`;
+
 /** One page of what an event did to the texts of its datastore. */
 export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   const { datastoreDir, eventSequence, cursor } = task;
@@ -98,7 +99,12 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   const csv = await PackageCsv.open(path);
   try {
     if (position !== undefined) csv.seek(Number(position) || 0);
-    const found = await findChanges(csv, fileVersion, { lasting, rewritten }, task);
+    const found = await findChanges(
+      csv,
+      fileVersion,
+      { datasourceName: findDatasource(task), lasting, rewritten },
+      task,
+    );
     const nextCursor = `${fileVersion}@${csv.position}`;
     const isAtEnd = (await csv.take(1)).length === 0;
     return {
@@ -112,6 +118,12 @@ export async function readChanges(task: ChangesTask): Promise<ChangesPage> {
   }
 }
 
+const findDatasource = ({ vaultDbPath, datastoreGuid }: ChangesTask): string =>
+  readDatabase(vaultDbPath, (database) => {
+    const vault = new QueryConnection(database);
+    return vault.get<{ name: string }>(SELECT_DATASOURCE, datastoreGuid)?.name ?? "";
+  });
+
 function hasEntryAt(place: LeftBehind, { vaultDbPath, datastoreGuid }: ChangesTask): boolean {
   const sql = `
     SELECT 1 FROM block
@@ -121,52 +133,42 @@ function hasEntryAt(place: LeftBehind, { vaultDbPath, datastoreGuid }: ChangesTa
   );
 }
 
+interface Telling {
+  readonly limits: TextLimits;
+  readonly datasourceName: string;
+  /** Those of the record without it. */
+  readonly changes?: readonly PropertyChange[] | undefined;
+  /** What the text was before these. */
+  readonly before?: RecordedText | undefined;
+}
+
 /** What a record of a package says in words that people read; nothing when they would see no difference. */
 export function describeChange(
   record: DiffRecord,
-  limits: TextLimits,
-  changes = parseChanges(record.changes),
+  {
+    limits,
+    datasourceName,
+    changes = parseChanges(record.changes),
+    before = undoChanges(record, changes),
+  }: Telling,
 ): DescribedChange | undefined {
-  const { sourceUid = "", content = "", diff_type = "added" } = record;
+  const { sourceUid = "", diff_type = "added" } = record;
   const kind = KINDS[diff_type];
   if (!kind) return undefined;
-  const metadata = parseRecord(record.metadata);
-  const text = toReadable(content, metadata);
   if (kind !== "changed") {
+    const text = toReadable(record, datasourceName);
     const piece = { kind: kind === "added" ? "new" : "old", text } as const;
     return { sourceUid, kind, parts: shortenParts([piece], limits), others: [] };
   }
   const others = new Set(changes.flatMap(({ property }) => OTHERS[property] ?? []));
-  const old = changes.find(({ property }) => property === "content");
-  if (!old && others.size === 0) return undefined;
-  const { oldValue: oldMetadata } = changes.find(({ property }) => property === "metadata") ?? {};
-  const pieces = old
-    ? compareTexts(toReadable(String(old.oldValue ?? ""), readRecord(oldMetadata) ?? metadata), text)
-    : [{ kind: "same", text } as const];
+  if (others.size === 0 && !changes.some(({ property }) => property === "content")) return undefined;
+  const pieces = compareTexts(toReadable(before, datasourceName), toReadable(record, datasourceName));
   return { sourceUid, kind, parts: shortenParts(pieces, limits), others: [...others] };
 }
 
-const readRecord = (json: unknown) => parseRecord(typeof json === "string" ? json : undefined);
-
-/**
- * Paragraphs of Apple Notes are kept with all that is to be known of them, posts with shortened links, and notes of
- * Evernote and saved articles with their markup.
- */
-function toReadable(content: string, metadata: PlainRecord | undefined): string {
-  const { datasource } = isRecord(metadata?.processed_data) ? metadata.processed_data : {};
-  if (datasource === "x-twitter") return readPostText(content, metadata);
-  if (content.startsWith("<")) {
-    if (metadata?.format === "enml") return readMarkup(content, "evernote", metadata);
-    if (datasource === "readwise-reader") return readMarkup(content, datasource, metadata);
-  }
-  return readParagraphText(content) ?? content;
-}
-
-const readMarkup = (content: string, datasource: string, metadata: PlainRecord | undefined): string =>
-  kestruneBlockParser(content, datasource, metadata).text.replaceAll(BLOCK_MARKER, "\n").trim();
-
 /** What the records of an event don't tell by themselves. */
 interface Relations {
+  readonly datasourceName: string;
   readonly lasting: LastingBlocks | undefined;
   readonly rewritten: RewrittenTexts;
 }
@@ -177,7 +179,7 @@ async function findChanges(
   relations: Relations,
   { kind, limit, isWhole, withUnnoticed = isWhole }: ChangesTask,
 ): Promise<FoundChange[]> {
-  const { lasting, rewritten } = relations;
+  const { datasourceName, lasting, rewritten } = relations;
   const found: FoundChange[] = [];
   for (let scanned = 0; found.length < limit && scanned < MOST_SCANNED_RECORDS; scanned += 1) {
     const cursor = `${fileVersion}@${csv.position}`;
@@ -185,6 +187,8 @@ async function findChanges(
     if (!record) break;
     if (!withUnnoticed && isRepair(record.changes)) continue;
     if (record.diff_type === "deleted" && (lasting?.has(record) || rewritten.isReplaced(record))) continue;
+    // Its table and its cells say the same.
+    if (record.metadata?.includes(TABLE_ROW)) continue;
     const changes = await changesOf(record, relations);
     if (!changes && repeatsTextsBelow(record)) continue;
     const told = changes ? { ...record, diff_type: "modified" } : record;
@@ -192,7 +196,12 @@ async function findChanges(
     const flags = { is_boundary: record.is_boundary === "1", is_entry: record.is_entry === "1" };
     const block = changes && !withUnnoticed ? { changes, ...flags } : undefined;
     if (block && !isNoticeable(block)) continue;
-    const change = describeChange(told, isWhole ? WHOLE : BRIEF, block ? selectTold(block) : changes);
+    const change = describeChange(told, {
+      limits: isWhole ? WHOLE : BRIEF,
+      datasourceName,
+      changes: block ? selectTold(block) : changes,
+      before: rewritten.formerTextOf(record) ?? (changes && undoChanges(record, changes)),
+    });
     const goneEntry = change?.kind === "removed" ? rewritten.goneEntryOf(record) : undefined;
     const container = lasting?.nameNow(record.container) ?? record.container;
     if (change) found.push({ ...change, cursor, container, goneEntry });
@@ -209,12 +218,12 @@ function selectTold(block: ChangedBlock): readonly PropertyChange[] {
 /** Nothing of a block that came or went. */
 async function changesOf(
   record: DiffRecord,
-  { lasting, rewritten }: Relations,
+  { lasting, rewritten }: Omit<Relations, "datasourceName">,
 ): Promise<readonly PropertyChange[] | undefined> {
   if (record.diff_type === "modified") return parseChanges(record.changes);
   if (lasting?.has(record)) return lasting.findChanges(record);
-  const oldValue = rewritten.oldTextOf(record);
-  return oldValue === undefined ? undefined : [{ property: "content", oldValue, newValue: record.content }];
+  const former = rewritten.formerTextOf(record);
+  return former && [{ property: "content", oldValue: former.content, newValue: record.content }];
 }
 
 /** A text that is gone was where the one above it still is, unless all of that is gone. */
@@ -238,15 +247,4 @@ function addPlaces(
       return { ...change, place: above ? { ...above, blockId: null } : null };
     });
   });
-}
-
-/** A block that was only parsed anew is listed with two empty values. */
-function parseChanges(json = "[]"): readonly PropertyChange[] {
-  try {
-    const changes: unknown = JSON.parse(json || "[]");
-    return Array.isArray(changes) ? changes.filter(({ oldValue, newValue }) => oldValue !== newValue) : [];
-  } catch {
-    // The file is damaged here. What the text is now can be told all the same.
-    return [];
-  }
 }

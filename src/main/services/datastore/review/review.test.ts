@@ -311,7 +311,7 @@ it("shows what changed in a post as one reads it on X", () => {
     { property: "content", oldValue: "R&amp;D https://t.co/a", newValue: record.content },
     { property: "metadata", oldValue: withLinks("a.example"), newValue: record.metadata },
   ];
-  expect(describeChange(record, BRIEF, changes)?.parts).toEqual([
+  expect(describeChange(record, { limits: BRIEF, datasourceName: "x-twitter", changes })?.parts).toEqual([
     { kind: "same", text: "R&D " },
     { kind: "old", text: "a.example" },
     { kind: "new", text: "b.example" },
@@ -326,7 +326,7 @@ it("shows what changed in a note of Evernote without its markup", () => {
     metadata: JSON.stringify({ format: "enml" }),
   };
   const changes = [{ property: "content", oldValue: write("coffee"), newValue: record.content }];
-  expect(describeChange(record, BRIEF, changes)?.parts).toEqual([
+  expect(describeChange(record, { limits: BRIEF, datasourceName: "evernote", changes })?.parts).toEqual([
     { kind: "same", text: "Buy " },
     { kind: "old", text: "coffee" },
     { kind: "new", text: "tea" },

@@ -27,8 +27,8 @@ interface Change {
  * its place. This finds out which belong together.
  */
 export class RewrittenTexts {
-  /** What the new texts said before, by their `source_uid`. */
-  readonly #oldTexts = new Map<string, string>();
+  /** What the new texts were before, by their `source_uid`. */
+  readonly #formerTexts = new Map<string, DiffRecord>();
   readonly #replaced = new Set<string>();
   readonly #deleted = new Map<string, DiffRecord>();
   readonly #lasting: LastingBlocks | undefined;
@@ -55,8 +55,8 @@ export class RewrittenTexts {
     return diff_type === "deleted" && this.#replaced.has(sourceUid);
   }
 
-  oldTextOf({ sourceUid = "" }: DiffRecord): string | undefined {
-    return this.#oldTexts.get(sourceUid);
+  formerTextOf({ sourceUid = "" }: DiffRecord): DiffRecord | undefined {
+    return this.#formerTexts.get(sourceUid);
   }
 
   /** The name of the note, conversation or the like that went with the text. */
@@ -105,7 +105,7 @@ export class RewrittenTexts {
       if (!best) continue;
       left.delete(best);
       this.#replaced.add(best.record.sourceUid ?? "");
-      this.#oldTexts.set(record.sourceUid ?? "", best.record.content ?? "");
+      this.#formerTexts.set(record.sourceUid ?? "", best.record);
     }
   }
 }

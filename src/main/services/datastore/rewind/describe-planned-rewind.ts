@@ -50,15 +50,19 @@ export async function describePlannedRewind(state: ComparedState): Promise<Rewin
   return {
     returning: {
       count: entries.added,
-      examples: listExamples(tempDb, selectEntries("added", "new_state", datasourceName)),
+      examples: listExamples(tempDb, datasourceName, selectEntries("added", "new_state", datasourceName)),
     },
     changing: {
       count: entries.changed,
-      examples: entries.changed > 0 ? listExamples(tempDb, SELECT_CHANGED) : [],
+      examples: entries.changed > 0 ? listExamples(tempDb, datasourceName, SELECT_CHANGED) : [],
     },
     leaving: {
       count: entries.removed,
-      examples: listExamples(tempDb, selectEntries("deleted", "previous_state", datasourceName)),
+      examples: listExamples(
+        tempDb,
+        datasourceName,
+        selectEntries("deleted", "previous_state", datasourceName),
+      ),
     },
     entryCount: countRemovedEntries(context).total,
     hasChanges: added + modified + deleted > 0,
@@ -67,8 +71,8 @@ export async function describePlannedRewind(state: ComparedState): Promise<Rewin
   };
 }
 
-const listExamples = (tempDb: TempDatabase, sql: string) =>
+const listExamples = (tempDb: TempDatabase, datasourceName: string, sql: string) =>
   tempDb.all<DiffRecord>(sql).flatMap((record) => {
-    const change = describeChange(record, BRIEF);
+    const change = describeChange(record, { limits: BRIEF, datasourceName });
     return change ? [change.parts] : [];
   });
