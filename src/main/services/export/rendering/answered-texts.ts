@@ -11,7 +11,7 @@ const ANSWERED = `
   WHERE root_id = :rootId AND source_uid IN (
     SELECT coalesce(metadata ->> '$.processed_data.reply_to_uid', metadata ->> '$.original.thread_originator_guid')
     FROM source_blocks
-    WHERE root_id = :rootId
+    WHERE root_id = :rootId AND json_valid(metadata)
       AND (instr(metadata, '"reply_to_uid":"') OR instr(metadata, '"thread_originator_guid":"')))`;
 
 /** What the messages of a tree answer in it. All of that is read when the first of them asks: few trees have any. */

@@ -11,6 +11,7 @@ import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
 import { searchVaultTexts } from "../../search/full-text/search-vault-texts.ts";
 import { readSelectedTexts } from "../../source-selection/queries/read-selected-texts.ts";
 import { readDocumentPage } from "../documents/queries/read-document-page.ts";
+import { placeTexts } from "./place-texts.ts";
 
 const reader = { ...READS_EVERYTHING, ownAddress: "Ada@example.org" };
 
@@ -81,6 +82,10 @@ it("tells models and exports who said what in a chat, when, and to what", { time
   expect(texts).toMatchObject([
     { author: "Carla", date: "2024-03-01 10:05", content: "No, never!\nAnswer to “Shall we sell the boat?”" },
   ]);
+
+  // Only the find of a project's search is open to its agent.
+  const passage = placeTexts(db, ids, { isForAi: true, datastoreIds: [] });
+  expect([...passage.values()]).toMatchObject([{ notes: "Answer to an earlier message" }]);
 
   const utc = (hour: number, minute = 0) => at(hour, minute).toUTCString();
   for (const [format, before] of [
