@@ -5,8 +5,10 @@ import { describeEnd, describeRecurrence } from "./describe-recurrence.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
-/** What a calendar tells of an event besides its title, whichever program wrote it. */
+/** What a calendar tells of an event, whichever program wrote it. */
 export interface CalendarEvent {
+  readonly title: string;
+  readonly isCancelled: boolean;
   readonly start: Date | null;
   readonly end: Date | null;
   readonly isAllDay: boolean;
@@ -14,6 +16,8 @@ export interface CalendarEvent {
   readonly timeZone: string;
   /** Such as "Every week on Friday". */
   readonly recurrence: string;
+  /** Single dates that were taken out of a series. */
+  readonly leftOut: readonly Date[];
   /** Single dates of a series that differ from the others. */
   readonly changes: readonly ChangedDate[];
   readonly location: string;
@@ -33,8 +37,9 @@ interface AttachedPage {
   readonly name: string;
 }
 
-interface ChangedDate extends Pick<CalendarEvent, "start" | "isAllDay"> {
-  readonly title: string;
+export interface ChangedDate extends CalendarEvent {
+  /** When it would be without the change. */
+  readonly plannedStart: Date | null;
 }
 
 const ANSWERS: Readonly<Record<string, string>> = {
@@ -44,6 +49,9 @@ const ANSWERS: Readonly<Record<string, string>> = {
   "needs-action": "hasn’t answered",
 };
 
+/** Of the mail that tells it. */
+const CANCELLATION = /^IPM\.Schedule\.Meeting\.Canceled/i;
+
 /** Calendars write most times as universal ones, wherever people had planned them. */
 const UNIVERSAL_TIME = "Etc/UTC";
 
@@ -51,21 +59,25 @@ const UNIVERSAL_TIME = "Etc/UTC";
 export function readCalendarEvent({ entity, original }: Fields): CalendarEvent | null {
   const properties = recordOf(recordOf(entity).properties);
   const facts = recordOf(original);
-  return properties.startDate ? readFromMailbox(properties, facts) : readFromCalendarFile(properties, facts);
+  if (properties.startDate) return readFromMailbox(properties, facts);
+  return properties.start_datetime ? readFromCalendarFile(properties, facts) : null;
 }
 
-function readFromCalendarFile(properties: Fields, original: Fields): CalendarEvent | null {
+function readFromCalendarFile(properties: Fields, original: Fields): CalendarEvent {
   const { start_datetime, end_datetime, is_all_day, attendees } = properties;
-  if (!start_datetime) return null;
   const isAllDay = is_all_day === true;
   const timeZone = textOf(original.timezone);
+  const leftOut = Object.values(recordOf(original.exdate));
   return {
+    title: textOf(properties.title),
+    isCancelled: lineTextOf(original.status).toUpperCase() === "CANCELLED",
     // An event without a date, or with one that can't be read, has the time at which it was entered.
     start: original.start === start_datetime ? readMoment(start_datetime, isAllDay) : null,
     end: readMoment(end_datetime, isAllDay),
     isAllDay,
-    timeZone: timeZone === UNIVERSAL_TIME ? "" : timeZone,
+    timeZone: isAllDay || timeZone === UNIVERSAL_TIME ? "" : timeZone,
     recurrence: describeRecurrence(recordOf(original.rrule)),
+    leftOut: leftOut.flatMap((date) => readMoment(date, isAllDay) ?? []),
     changes: readChanges(original),
     location: textOf(properties.location),
     organizer: withoutScheme(textOf(properties.organizer)),
@@ -81,11 +93,14 @@ function readFromCalendarFile(properties: Fields, original: Fields): CalendarEve
 function readFromMailbox(properties: Fields, original: Fields): CalendarEvent {
   const isAllDay = properties.is_all_day === true;
   return {
+    title: textOf(properties.title),
+    isCancelled: CANCELLATION.test(textOf(original.messageClass)),
     start: readMoment(properties.startDate, isAllDay),
     end: readMoment(properties.endDate, isAllDay),
     isAllDay,
     timeZone: "",
     recurrence: writeRecurrence(properties),
+    leftOut: [],
     changes: readChanges(original),
     location: textOf(properties.location),
     organizer: "",
@@ -98,9 +113,10 @@ function readFromMailbox(properties: Fields, original: Fields): CalendarEvent {
 }
 
 /** The appointment to which a mail invites, or which it accepts, declines or cancels. Null for all else. */
-export function readInvitation({ entity }: Fields): CalendarEvent | null {
+export function readInvitation({ entity, original }: Fields): CalendarEvent | null {
   const { appointment } = recordOf(recordOf(entity).properties);
-  return appointment ? readFromMailbox(recordOf(appointment), {}) : null;
+  const { messageClass } = recordOf(original);
+  return appointment ? readFromMailbox(recordOf(appointment), { messageClass }) : null;
 }
 
 /** Of an appointment in a mailbox, this text below it says the same once more, for programs. */
@@ -118,15 +134,28 @@ function writeRecurrence({ recurrence, recurrence_time_zone, recurrence_end }: F
 }
 
 const readChanges = ({ recurrences }: Fields): ChangedDate[] =>
-  Object.values(recordOf(recurrences)).map((changed) => {
-    const { start, summary, datetype } = recordOf(changed);
-    const isDay = datetype === "date";
-    return {
-      start: readMoment(start, isDay),
-      isAllDay: isDay,
-      title: textOf(recordOf(summary).val ?? summary),
-    };
-  });
+  Object.values(recordOf(recurrences))
+    .map((date) => readChange(recordOf(date)))
+    .sort((one, other) => Number(one.start) - Number(other.start));
+
+function readChange(written: Fields): ChangedDate {
+  const event = readFromCalendarFile(describeProperties(written), written);
+  return { ...event, plannedStart: readMoment(written.recurrenceid, event.isAllDay) ?? event.start };
+}
+
+/** Of a single date, only what its calendar wrote is kept. Who comes is told for the whole series. */
+const describeProperties = (written: Fields): Fields => ({
+  title: lineTextOf(written.summary),
+  description: lineTextOf(written.description),
+  location: lineTextOf(written.location),
+  start_datetime: written.start,
+  end_datetime: written.end,
+  is_all_day: written.datetype === "date",
+  url: lineTextOf(written.url),
+});
+
+/** The text of a line in a calendar, which may have had parameters. */
+const lineTextOf = (line: unknown): string => textOf(recordOf(line).val ?? line);
 
 function readAttachedPage(attached: unknown): AttachedPage | [] {
   const { params, val = attached } = recordOf(attached);

@@ -1,6 +1,8 @@
+import { readCalendarEvent } from "../../../../shared/calendar/calendar-event.ts";
 import { describeRecurrence } from "../../../../shared/calendar/describe-recurrence.ts";
+import { findDifferences } from "../../../../shared/calendar/find-differences.ts";
 import { itemNumberOf } from "../../../../shared/documents/item-number.ts";
-import { type PlainRecord, recordOf, textOf } from "../../../../shared/values.ts";
+import { type PlainRecord, recordOf } from "../../../../shared/values.ts";
 import { flattenEntityProperties } from "./flatten-entity-properties.ts";
 import { parseEntityProperties } from "./parse-entity-properties.ts";
 
@@ -22,13 +24,15 @@ export function calloutTitlesOf({ blockType, title, rawContent }: PlainRecord): 
   return titles.flatMap((text) => (typeof text === "string" ? text.trim() : [])).filter(Boolean);
 }
 
-/** Of an appointment that comes again: how often, such as "Every week on Tuesday", and what single dates are called. */
-export function seriesOf({ original }: PlainRecord): string[] {
-  const { rrule, recurrences } = recordOf(original);
-  const { FREQ, INTERVAL, BYDAY } = recordOf(rrule);
-  const titles = Object.values(recordOf(recurrences)).map((changed) => {
-    const { summary } = recordOf(changed);
-    return textOf(recordOf(summary).val ?? summary);
+/** Of an appointment that comes again: how often, such as "Every week on Tuesday", and what differs on single dates. */
+export function seriesOf(metadata: PlainRecord): string[] {
+  const series = readCalendarEvent(metadata);
+  if (!series) return [];
+  const { UNTIL: _, COUNT: __, ...rule } = recordOf(recordOf(metadata.original).rrule);
+  const changes = series.changes.filter(({ isCancelled }) => !isCancelled);
+  const words = changes.flatMap((changed) => {
+    const { facts, description } = findDifferences(changed, series);
+    return [...facts, description];
   });
-  return [FREQ ? describeRecurrence({ FREQ, INTERVAL, BYDAY }) : "", ...titles].filter(Boolean);
+  return [...new Set([describeRecurrence(rule), ...words])].filter(Boolean);
 }

@@ -33,7 +33,7 @@ it.each([
   expect(words).toEqual({ propertyText: "", searchedText });
 });
 
-it("finds callouts by all their titles, and an event by when it comes again", () => {
+it("finds callouts by all their titles, and an event by when it comes again and what differs on single dates", () => {
   const propertyTextOf = (metadata: object) =>
     searchedWordsOf({ content: "", annotations_text: "", metadata: JSON.stringify(metadata) }).propertyText;
   const rawContent =
@@ -43,10 +43,14 @@ it("finds callouts by all their titles, and an event by when it comes again", ()
   );
   expect(
     propertyTextOf({
+      entity: { type: "Event", properties: { start_datetime: "2024-01-02T18:00:00.000Z" } },
       original: {
         rrule: { FREQ: "WEEKLY", BYDAY: "TU", UNTIL: "20250301T000000Z" },
-        recurrences: { a: { summary: "Choir with guests" } },
+        recurrences: {
+          a: { summary: "Choir with guests", location: "Townhall", description: "The boat is sold" },
+          b: { summary: "Choir in spring", status: "CANCELLED" },
+        },
       },
     }),
-  ).toBe("Every week on Tuesday\nChoir with guests");
+  ).toBe("Every week on Tuesday\nChoir with guests\nTownhall\nThe boat is sold");
 });

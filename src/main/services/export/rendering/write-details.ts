@@ -74,7 +74,7 @@ function describeEntity({ depth, content }: DocumentRow, record: PlainRecord): s
   if (!isRecord(entity) || !isRecord(entity.properties)) return [];
   const { properties } = entity;
   const event =
-    entity.type === "Event" ? readCalendarEvent({ entity, original }) : readInvitation({ entity });
+    entity.type === "Event" ? readCalendarEvent({ entity, original }) : readInvitation({ entity, original });
   if (event) return describeEvent(event);
   if (entity.type === "Post") {
     const time = timeOf(record);

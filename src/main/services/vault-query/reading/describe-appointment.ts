@@ -21,26 +21,15 @@ export function describeAppointment(metadata: PlainRecord): Appointment | undefi
   const ownEvent = readCalendarEvent(metadata);
   const event = ownEvent ?? readInvitation(metadata);
   if (!event) return undefined;
+  // That of this computer, like everything else that its user reads.
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
   return {
     start: ownEvent?.start ? writeStart(ownEvent.start.getTime(), ownEvent) : undefined,
-    time: describe({
-      ...event,
-      organizer: "",
-      guests: [],
-      address: "",
-      attachedPages: [],
-      description: "",
-      folder: "",
-    }),
-    details: describe(event),
+    time: describeEvent(event, { timeZone, isBrief: true }),
+    details: describeEvent(event, { timeZone }),
   };
 }
 
 /** Many an appointment in the evening begins with a day of universal time. */
 const writeStart = (time: number, { isAllDay }: CalendarEvent): string =>
   isAllDay ? writeLocalDay(time) : writeClock(time);
-
-/** In the time of this computer, like everything else that its user reads. */
-function describe(event: CalendarEvent): string[] {
-  return describeEvent({ ...event, timeZone: new Intl.DateTimeFormat().resolvedOptions().timeZone });
-}

@@ -1,10 +1,9 @@
 import type { CalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import { CANCELLED, type EventTime } from "../../../../../shared/calendar/list-event-lines.ts";
 import { formatClock, formatDay, formatMoment } from "../../formats/times.ts";
 
-type EventTime = Pick<CalendarEvent, "start" | "end" | "isAllDay">;
-
 /** "3 March 2024 at 14:05 – 15:00", as the clock of this computer shows it. */
-export function writeEventTime({ start, end, isAllDay }: EventTime): string {
+function writeEventTime({ start, end, isAllDay }: EventTime): string {
   if (!start) return "";
   if (isAllDay) {
     // The end is the first day after it.
@@ -16,12 +15,15 @@ export function writeEventTime({ start, end, isAllDay }: EventTime): string {
   return `${formatMoment(start)} – ${isSameDay ? formatClock(end) : formatMoment(end)}`;
 }
 
-/** "3 March 2024 at 14:05 – 15:00 · Room 5", which lists show where other entries have their first words. */
-export const writeWhenAndWhere = (event: EventTime & Pick<CalendarEvent, "location">): string =>
-  [writeEventTime(event), event.location].filter(Boolean).join(" · ");
+/** "Cancelled · 3 March 2024 at 14:05 – 15:00 · Room 5", which lists show where other entries have their first words. */
+export const writeWhenAndWhere = (event: CalendarEvent): string =>
+  [event.isCancelled && CANCELLED, writeEventTime(event), event.location].filter(Boolean).join(" · ");
 
-/** "10:00 in Europe/Berlin". Nothing where the clocks there show the same. */
-export function writeTimeInZone({ start, isAllDay, timeZone }: CalendarEvent): string {
+/** "3 March 2024 at 14:05 · 10:00 in Europe/Berlin". Of the zone, there is nothing where the clocks there show the same. */
+export const writeTimeWithZone = (time: EventTime): string =>
+  [writeEventTime(time), writeTimeInZone(time)].filter(Boolean).join(" · ");
+
+function writeTimeInZone({ start, isAllDay, timeZone }: EventTime): string {
   if (!start || isAllDay || !timeZone) return "";
   try {
     const clock = new Intl.DateTimeFormat(undefined, { timeStyle: "short", timeZone }).format(start);

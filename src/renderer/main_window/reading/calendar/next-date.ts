@@ -1,3 +1,5 @@
+import { readLastDay } from "../../../../../shared/calendar/describe-recurrence.ts";
+
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 interface Step {
@@ -47,6 +49,6 @@ function goOn(start: Date, { days = 0, months = 0 }: Step, times: number): Date 
 
 function isOver(date: Date, times: number, { COUNT, UNTIL }: Readonly<Record<string, unknown>>): boolean {
   if (Number(COUNT) > 0 && times >= Number(COUNT)) return true;
-  const [, year, month, day] = /^(\d{4})(\d\d)(\d\d)/.exec(String(UNTIL)) ?? [];
-  return year !== undefined && date >= new Date(Number(year), Number(month) - 1, Number(day) + 1);
+  const lastDay = readLastDay(String(UNTIL));
+  return lastDay !== undefined && date >= goOn(lastDay, { days: 1 }, 1);
 }

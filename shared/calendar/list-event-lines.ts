@@ -1,0 +1,61 @@
+import type { CalendarEvent } from "./calendar-event.ts";
+import { findDifferences } from "./find-differences.ts";
+
+export type EventTime = Pick<CalendarEvent, "start" | "end" | "isAllDay" | "timeZone">;
+export type WriteTime = (time: EventTime) => string;
+
+/** What stands below the title of an event. */
+export interface EventLine {
+  /** What it tells, such as "Where". Empty where the text needs no name. */
+  readonly name: string;
+  readonly text: string;
+  /** To which the text leads. */
+  readonly address?: string;
+  /** What somebody wrote about it, for `readDescription`. It stands below the text. */
+  readonly description?: string;
+}
+
+export const CANCELLED = "Cancelled";
+
+/** All that a calendar tells of an event besides its title. Each reader has its own way to write a time. */
+export function listEventLines(event: CalendarEvent, writeTime: WriteTime): EventLine[] {
+  const { location, organizer, guests, address, attachedPages, folder, description } = event;
+  const lines: readonly EventLine[] = [
+    { name: "", text: event.isCancelled ? CANCELLED : "" },
+    { name: "When", text: writeTime(event) },
+    { name: "Repeats", text: event.recurrence },
+    { name: "Not on", text: listMissingDays(event, writeTime).join("; ") },
+    { name: "Where", text: location },
+    { name: "Invited by", text: organizer },
+    { name: "Guests", text: guests.join(", ") },
+    { name: "Link", text: address, address },
+    { name: "Folder", text: folder },
+    ...attachedPages.map((page) => ({
+      name: "Attached",
+      text: page.name || page.address,
+      address: page.address,
+    })),
+    { name: "", text: "", description },
+    ...listChanges(event, writeTime),
+  ];
+  return lines.filter((line) => line.text || line.description);
+}
+
+/** Days of a series on which it isn't. What moved to another day is told as changed, too. */
+function listMissingDays({ leftOut, changes, timeZone }: CalendarEvent, writeTime: WriteTime): string[] {
+  const writeDay = (start: Date | null) => writeTime({ start, end: null, isAllDay: true, timeZone });
+  const gone = changes.flatMap(({ isCancelled, start, plannedStart }) =>
+    plannedStart && (isCancelled || writeDay(start) !== writeDay(plannedStart)) ? plannedStart : [],
+  );
+  const dates = [...leftOut, ...gone].sort((one, other) => one.getTime() - other.getTime());
+  return [...new Set(dates.map(writeDay))];
+}
+
+const listChanges = (series: CalendarEvent, writeTime: WriteTime): EventLine[] =>
+  series.changes
+    .filter(({ isCancelled }) => !isCancelled)
+    .map((changed) => {
+      const { facts, description } = findDifferences(changed, series);
+      const text = [writeTime(changed), ...facts].filter(Boolean).join(", ");
+      return { name: "Changed once", text, description };
+    });
