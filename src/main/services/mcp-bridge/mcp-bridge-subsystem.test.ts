@@ -231,20 +231,22 @@ it("gives parts of documents and reports on imports only of what is open to the 
     findDatastoreOpenToAi: async (_vaultId: string, { value }: { value: unknown }) =>
       value === "notes" ? 1 : null,
   };
-  const { addBlock, bridge } = await startBridge(() =>
+  const { addBlock, bridge, vaults } = await startBridge(() =>
     createFidelityActions(
       { handleGetFidelityReport: ({ datastoreGuid }) => ({ result: { ...report, datastoreGuid } }) as never },
       datastores as never,
     ).map((action) => ({ ...action, outputSchema: z.any() })),
   );
-  // Texts are written for readers: of so long an address, only the site stays.
-  const note = addBlock(VAULT, `A note on https://example.org/${"x".repeat(300)}`);
+  const note = addBlock(VAULT, "Ferries");
+  // Texts are written for readers, who see where a bookmark leads.
+  const entity = { type: "Bookmark", properties: { url: "https://ferry.example.org/" } };
+  vaults.vault(VAULT).run("UPDATE block SET metadata = ? WHERE _id = ?", JSON.stringify({ entity }), note);
   const secret = addBlock(VAULT, "A secret", { ai_access: "denied" });
   const draft = addBlock(VAULT, "A draft", { source_domain: "project" });
   const socket = await connectToSocket(bridge);
   const slice = (targetBlockId: unknown, database = "1a") =>
     socket.request("bridge.document.getBoundedSlice", { database, targetBlockId, limit: 1e9 });
-  const content = "A note on https://example.org/…";
+  const content = "Ferries\nhttps://ferry.example.org/";
   expect(await slice(note)).toMatchObject({ targetBlock: { content }, blocks: [{ content }], totalCount: 1 });
   expect(await slice(draft)).toMatchObject({ targetBlock: { content: "A draft" } });
   expect(await socket.request("bridge.search", { query: "draft" })).toEqual({ results: [] });

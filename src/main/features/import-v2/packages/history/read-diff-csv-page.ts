@@ -24,7 +24,11 @@ export interface BookmarkedPage {
   readonly bookmark?: DiffBookmark;
 }
 
-/** One page of what an event has changed. */
+/**
+ * One page of what an event has changed.
+ *
+ * @uncalled For whoever needs a single page.
+ */
 export async function readDiffCsvPage(request: DiffPageRequest): Promise<DiffPage> {
   return (await readBookmarkedDiffPage(request)).page;
 }
