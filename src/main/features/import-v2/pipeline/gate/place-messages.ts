@@ -64,13 +64,17 @@ function findPlaces(messages: readonly Message[]): ReadonlyMap<number, number> {
   known.sort((one, other) => one.known! - other.known!);
   let passed = 0;
   let last = known.at(-1)?.known ?? -1;
+  let latest = 0;
   const places = new Map<number, number>();
   for (const message of messages) {
+    latest = Math.max(latest, message.time);
     if (message.known !== null) {
       places.set(message.id, message.known);
       continue;
     }
-    while (passed < known.length && known[passed]!.time <= message.time) passed++;
+    // One without a date follows those before it.
+    const time = message.time || latest;
+    while (passed < known.length && known[passed]!.time <= time) passed++;
     if (passed === known.length) last++;
     places.set(
       message.id,

@@ -108,6 +108,23 @@ it("keeps what an export lacks, and tells of files that are missing", async () =
   expect(one.statistics).toMatchObject({ activity: unchanged, missingParts: { names: ["About original"] } });
 });
 
+it("puts new messages behind those that an export lacks, also without a date", async () => {
+  const vault = await createTestVault();
+  const path = join(vault.folder, "export");
+  const update = (messages: Readonly<Record<string, number | null>>, datastoreId?: string) => {
+    const said = Object.entries(messages).map(([id, create_time]) => ({ id, create_time, content: id }));
+    writeExport(path, { "conversations.json": [rawConversation("c", said)] });
+    return importInThread(vault, "chatgpt", path, datastoreId);
+  };
+  const { datastoreGuid } = await update({ Tea: 1, Rum: 2, Milk: 3 });
+  await update({ Tea: 1, Milk: 3, Sugar: null, Cake: 4 }, datastoreGuid);
+  const read = vault.client.db.all(
+    `SELECT source_uid AS id FROM block
+     WHERE container = (SELECT _id FROM block WHERE source_uid = 'c') ORDER BY sequence`,
+  );
+  expect(read).toEqual(["Tea", "Rum", "Milk", "Sugar", "Cake"].map((id) => ({ id })));
+});
+
 it("removes nothing for an export of another account", async () => {
   const vault = await createTestVault();
   const update = async (user: string, conversation: string, datastoreId?: string) => {
