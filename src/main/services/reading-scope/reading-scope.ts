@@ -20,6 +20,8 @@ export interface ReadingScope {
   readonly isForAi: boolean;
   /** Where the user's own mails come from, for whoever calls their sender the "User". */
   readonly ownAddress?: string;
+  /** The user reads it, who is "You" then. */
+  readonly isUser?: boolean;
 }
 
 /** What the user's own window sees. */

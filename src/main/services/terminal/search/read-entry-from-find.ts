@@ -34,7 +34,7 @@ function readEntryFromFind(
     offset: findStart(db, rootId, blockId),
     limit: MOST_BLOCKS,
     maxCharsPerBlock: mostCharacters,
-    reader: READS_EVERYTHING,
+    reader: { ...READS_EVERYTHING, isUser: true },
   });
   if ("missing" in page) return null;
   const texts = page.blocks.map(({ content }) => content.trim()).filter(Boolean);

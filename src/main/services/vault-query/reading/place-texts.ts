@@ -120,7 +120,7 @@ function tellSpeaker({ _id, metadata }: PathBlock, { reader, answered }: Surroun
     const speaker = readSpeakerAbove(metadata) || senderOf(metadata, reader);
     return speaker ? { speaker } : undefined;
   }
-  const lines = writeSpeaker(said, { owner: "User", answered: answered.get(_id) });
+  const lines = writeSpeaker(said, { owner: reader.isUser ? "You" : "User", answered: answered.get(_id) });
   const notes = [lines.answer && `Answer ${lines.answer}`, lines.reactions].filter(Boolean).join("\n");
   return { speaker: lines.name, notes };
 }

@@ -43,7 +43,11 @@ export class Transcript {
     const line = speakerLineOf(content, metadata);
     const moment = line && textOf(recordOf(metadata.processed_data).timestamp);
     const times = [writeLocalTime(ctime), moment];
-    const { heading, reactions } = writeSpeaker(speaker, { owner: "User", times, answered });
+    const { heading, reactions } = writeSpeaker(speaker, {
+      owner: this.#reader.isUser ? "You" : "User",
+      times,
+      answered,
+    });
     const said = line ? content.slice(line.length).trimStart() : content;
     const text = reactions ? `${said}\n${reactions}` : said;
     // Whoever goes on within the same minute needs no second introduction.

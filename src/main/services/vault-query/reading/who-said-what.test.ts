@@ -43,13 +43,13 @@ async function importChat(vault: TestVault): Promise<string> {
   return (await importInThread(vault, "telegram", folder)).datastoreGuid!;
 }
 
-function readDocument({ client: { db } }: TestVault, title: string): string[] {
+function readDocument({ client: { db } }: TestVault, title: string, isUser = false): string[] {
   const { _id: rootId } = db.get<{ _id: number }>(
     "SELECT _id FROM block WHERE content = ? AND is_entry",
     title,
   )!;
   const range = { maxDepth: 50, limit: 100, offset: 0, maxCharsPerBlock: 1000 };
-  const page = readDocumentPage(db, { rootId, ...range, reader });
+  const page = readDocumentPage(db, { rootId, ...range, reader: { ...reader, isUser } });
   return "blocks" in page ? page.blocks.map(({ content }) => content) : [];
 }
 
@@ -70,6 +70,9 @@ it("tells models and exports who said what in a chat, when, and to what", { time
     "Bob, 2024-03-01 22:30: I am home now",
     "Bob, 2024-03-01 22:30, to an earlier message: Good night",
   ]);
+  expect(readDocument(vault, "Family", true)[4]).toBe(
+    "Carla, forwarded by You, 2024-03-01 11:00: I am pregnant",
+  );
   expect(find(vault, "never")).toMatchObject([
     { speaker: "Carla", date: "2024-03-01 10:05", notes: "Answer to “Shall we sell the boat?”" },
   ]);
