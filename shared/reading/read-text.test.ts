@@ -87,6 +87,20 @@ const CASES: readonly [what: string, stored: StoredText, text: string, line?: st
     "Rent Dear Ann",
   ],
   [
+    "what an assistant changed in a letter",
+    {
+      content: JSON.stringify({ path: "/home/letter.md", old_str: "900 euros", new_str: "850 euros" }),
+      annotations_text: `${M}${M}-900 euros\n+850 euros`,
+      annotations_blocks: [
+        block("artifact", [], { title: "letter.md", command: "update" }),
+        block("fence", ["artifact"]),
+      ],
+      metadata: { processed_data: { datasource: "claude", contentType: "raw" } },
+    },
+    "**Changes to letter.md**\n-900 euros\n+850 euros",
+    "-900 euros\n+850 euros",
+  ],
+  [
     "a task of a Markdown note",
     {
       content: "- Pay [[Ann|her]] **now**",

@@ -63,6 +63,10 @@ class TextWriter {
       this.#numbers[parents.length] = Number(attributes.start ?? attributes.order) || 1;
     } else if (type === "list_item") this.#beginItem(attributes, parents);
     else if (type === "callout") this.#beginCallout(attributes, parents);
+    else if (type === "artifact" && attributes.command === "update" && !this.#isLine) {
+      this.#beginLine(`**Changes to ${attributes.title ?? attributes.artifactId}**`, parents);
+      this.#isOpen = false;
+    }
     else if (type === "table_row") this.#beginLine("", parents);
     else if (type === "table_cell") {
       const separator = this.#isLine ? " | " : "\t";
