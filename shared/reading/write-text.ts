@@ -66,8 +66,7 @@ class TextWriter {
     else if (type === "artifact" && attributes.command === "update" && !this.#isLine) {
       this.#beginLine(`**Changes to ${attributes.title ?? attributes.artifactId}**`, parents);
       this.#isOpen = false;
-    }
-    else if (type === "table_row") this.#beginLine("", parents);
+    } else if (type === "table_row") this.#beginLine("", parents);
     else if (type === "table_cell") {
       const separator = this.#isLine ? " | " : "\t";
       this.#continue(typeBefore === "table_row" ? "" : separator);
