@@ -28,7 +28,12 @@ async function importArchive(
   const plugin = new OutlookPstPluginV2(fakeArchive(root));
   const metadataOf = (uid: string) => known?.[uid];
   const find = (uid: string) => metadataOf(uid) && { uid, mtime: SENT.getTime() };
-  const context = { ...run.context, ...(known && { knownBlocks: { find, metadataOf } as KnownBlocks }) };
+  const childrenOf = (uid: string) =>
+    Object.keys(known ?? {})
+      .filter((part) => part.startsWith(`${uid}:`))
+      .map((part) => ({ uid: part }));
+  const knownBlocks = { find, metadataOf, childrenOf } as unknown as KnownBlocks;
+  const context = { ...run.context, ...(known && { knownBlocks }) };
   return { ...run, ...(await runPlugin(plugin, join(folder, name), context)) };
 }
 
@@ -298,12 +303,16 @@ it("reads all numbers and addresses of a contact, and the birthday", async () =>
 });
 
 it("has people hear only of items that were changed, though the archive is another one each time", async () => {
-  const items = [contact({ displayName: "Ann", modification: SENT }), contact({ displayName: "Bob" })];
-  const { blocks } = await importArchive({ items });
+  const contacts = [contact({ displayName: "Ann", modification: SENT }), contact({ displayName: "Bob" })];
+  const plan = { name: "plan.txt", read: () => Buffer.from("plan") };
+  const letter = mail({ subject: "Letter" }, [plan]);
+  const { blocks } = await importArchive({ items: [...contacts, letter, mail({ subject: "Plan" }, [plan])] });
   const known = Object.fromEntries(blocks.map(({ source_uid }) => [source_uid, {}]));
+  const items = [...contacts, letter, mail({ subject: "Plan" })];
   const { context } = await importArchive({ items }, "mail.pst", known);
-  const [ann] = blocks.filter(({ content }) => content === "Ann");
-  expect(context.tempDb.all("SELECT source_uid FROM same_file")).toEqual([{ source_uid: ann!.source_uid }]);
+  const same = context.tempDb.all<{ uid: string }>("SELECT source_uid AS uid FROM same_file");
+  const nameOf = (uid: string) => blocks.find(({ source_uid }) => source_uid === uid)?.content;
+  expect(same.map(({ uid }) => nameOf(uid)).sort()).toEqual(["Ann", "Letter"]);
 });
 
 it("goes on after what is damaged, and has an update keep it", async () => {

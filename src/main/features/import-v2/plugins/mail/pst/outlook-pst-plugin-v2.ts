@@ -7,6 +7,7 @@ import type { SourceArchiveDescriptor } from "../../../framework/source-archive.
 import { noteSameFile } from "../../../pipeline/repairs/mark-repairs.ts";
 import { createResourceReference } from "../../../shared/vocabulary/create-resource-reference.ts";
 import { withSourceFile } from "../../../shared/with-source-file.ts";
+import { isAttachment } from "./blocks/attachment-block.ts";
 import { storedNameOf } from "./blocks/attachment-entity.ts";
 import { buildItemBlocks } from "./blocks/build-item-blocks.ts";
 import { buildRootBlock } from "./blocks/root-blocks.ts";
@@ -120,7 +121,11 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     if (record.isIncomplete) context.reportUnread({ uid: holder });
     // The archive itself changes whenever Outlook is used.
     const known = context.knownBlocks?.find(record.sourceUid);
-    if (known?.mtime && known.mtime === record.mtime.getTime())
+    if (
+      known?.mtime &&
+      known.mtime === record.mtime.getTime() &&
+      !lacksFile(holder, attachmentBlocks, context)
+    )
       noteSameFile(context.tempDb, record.sourceUid);
     for (const [index, attachment] of record.attachments.entries()) {
       const facts = { ...attachment, originalName: storedNameOf(attachment) };
@@ -194,6 +199,17 @@ export class OutlookPstPluginV2 extends AbstractBasePlugin<ExtractedPst, PstLoad
     pushWarning(warning);
     logger.warn(`[Outlook PST] ${warning.message}`, warning.details);
   }
+}
+
+/** A mail stays as old as it is when somebody takes a file out of it. */
+function lacksFile(
+  holder: string,
+  attachments: readonly PluginBlockOutput[],
+  { knownBlocks }: Pick<PluginContext, "knownBlocks">,
+): boolean {
+  const uids = attachments.map(({ source_uid }) => source_uid);
+  const known = knownBlocks?.childrenOf(holder) ?? [];
+  return known.some(({ uid }) => isAttachment(uid) && !uids.includes(uid));
 }
 
 const startState = () => ({

@@ -11,6 +11,8 @@ interface AttachmentPlace {
   readonly sequence: number;
 }
 
+export const isAttachment = (uid: string): boolean => /:attachment:\d+:[^:]*$/.test(uid);
+
 export function buildAttachmentBlock(
   attachment: PstAttachmentFile,
   place: AttachmentPlace,
