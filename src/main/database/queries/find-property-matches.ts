@@ -21,6 +21,6 @@ export function findPropertyMatches(metadata: unknown, terms: readonly string[])
   };
   visitEntityTexts(parseEntityProperties(record), compare);
   for (const title of calloutTitlesOf(record)) compare(title, ["title"]);
-  for (const text of seriesOf(record)) compare(text, ["recurrence"]);
+  for (const [key, texts] of Object.entries(seriesOf(record))) for (const text of texts) compare(text, [key]);
   return [...matches.values()];
 }

@@ -11,7 +11,12 @@ const CALLOUT_LINE = /^(?:[ \t]*>)+[ \t]*\[![^\]\s]+\][+-]?(.*)$/gm;
 /** What the window shows beside a block's own text, by its metadata: an entry in each line. */
 export function propertyTextOf(metadata: PlainRecord): string {
   const properties = flattenEntityProperties(parseEntityProperties(metadata));
-  const lines = [properties, ...calloutTitlesOf(metadata), ...seriesOf(metadata), itemNumberOf(metadata)];
+  const lines = [
+    properties,
+    ...calloutTitlesOf(metadata),
+    ...Object.values(seriesOf(metadata)).flat(),
+    itemNumberOf(metadata),
+  ];
   return lines.filter(Boolean).join("\n");
 }
 
@@ -24,15 +29,18 @@ export function calloutTitlesOf({ blockType, title, rawContent }: PlainRecord): 
   return titles.flatMap((text) => (typeof text === "string" ? text.trim() : [])).filter(Boolean);
 }
 
-/** Of an appointment that comes again: how often, such as "Every week on Tuesday", and what differs on single dates. */
-export function seriesOf(metadata: PlainRecord): string[] {
+/**
+ * Of an appointment that comes again: how often, such as "Every week on Tuesday", and what differs on single dates. The keys
+ * tell people and models in what something was found.
+ */
+export function seriesOf(metadata: PlainRecord): Readonly<Record<string, readonly string[]>> {
   const series = readCalendarEvent(metadata);
-  if (!series) return [];
+  if (!series) return {};
   const { UNTIL: _, COUNT: __, ...rule } = recordOf(recordOf(metadata.original).rrule);
   const changes = series.changes.filter(({ isCancelled }) => !isCancelled);
-  const words = changes.flatMap((changed) => {
+  const differences = changes.flatMap((changed) => {
     const { facts, description } = findDifferences(changed, series);
     return [...facts, description];
   });
-  return [...new Set([describeRecurrence(rule), ...words])].filter(Boolean);
+  return { recurrence: [describeRecurrence(rule)], changed_date: [...new Set(differences)] };
 }
