@@ -192,12 +192,6 @@ export class MarkdownPluginV2 extends AbstractBasePlugin<LoadedNotes, LoadedNote
     try {
       return await work();
     } catch (error) {
-      const { sourceMode, source } = this.#state;
-      if (sourceMode === "directory" && !(await context.fsApi.exists(source!.sourcePath))) {
-        throw new Error("The folder can no longer be reached. Its drive may have been unplugged.", {
-          cause: error,
-        });
-      }
       reportFailedEntry(MARKDOWN, { uid: relativePath, name: relativePath, error }, context);
       this.#state.errorsEncountered += 1;
       this.#state.firstFailure ||= `Failed to process ${relativePath}: ${messageOf(error)}`;
