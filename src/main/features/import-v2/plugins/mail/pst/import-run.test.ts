@@ -275,7 +275,7 @@ it("tells of an invitation when and where to meet, as of the appointment itself"
     [expect.stringMatching(/^Start: 2024-03-12T17.*\nLocation: Room 5\n/), subject, 1],
     ["plan.txt", subject, 1],
   ]);
-  expect(readInvitation(blocks[3]!.metadata)).toMatchObject({ start, location: "Room 5" });
+  expect(readInvitation(blocks[3]!.metadata)).toMatchObject({ isCancelled: true, start, location: "Room 5" });
   expect(readCalendarEvent(blocks[3]!.metadata)).toBeNull();
 });
 
