@@ -71,7 +71,8 @@ describe("the forms of an export", () => {
       "Group chats can’t be read yet (“group_chats.json”).",
       "Tasks given to Codex in the cloud can’t be read yet (“codex.json”).",
     ]);
-    expect(await warn({ chats: [] }, [])).toEqual([]);
+    expect(await warn({ chats: { a: chats[0] } }, [])).toHaveLength(1);
+    expect(await warn({ chats: [], more: false }, [])).toEqual([]);
   });
 
   it("does without companions that are damaged", async () => {

@@ -29,7 +29,8 @@ function isEmpty(text: string): boolean {
   try {
     const value: unknown = JSON.parse(text || "[]");
     const lists = isRecord(value) ? Object.values(value) : [value];
-    return lists.every((list) => !Array.isArray(list) || list.length === 0);
+    // They may also be listed by their ids.
+    return lists.every((list) => typeof list !== "object" || Object.keys(list ?? []).length === 0);
   } catch {
     return false;
   }
