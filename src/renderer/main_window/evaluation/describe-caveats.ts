@@ -7,7 +7,7 @@ const REASONS: Readonly<Record<string, string>> = {
   MBOX_DATE_HEADER_WARNINGS: "Some messages have no date, or a damaged one.",
   MBOX_REQUIRED_HEADER_WARNINGS: "Some messages lack a sender, a subject or their own id.",
   OTTER_SOURCE_QUALITY_WARNINGS: "Some parts of recordings lack a speaker or a time.",
-  PDF_TEXT_MISSING: "Some pages are pictures only, or have letters that can’t be read.",
+  PDF_TEXT_MISSING: "Some pages have no text, or letters that can’t be read.",
   READWISE_SOURCE_QUALITY_WARNINGS: "Some highlights are empty, come twice or have a wrong date.",
   TELEGRAM_MESSAGES_MISSING_DATES: "Some messages have no date.",
   X_TWITTER_ENGAGEMENT_WARNINGS: "How often some posts were liked or shared can’t be read.",
