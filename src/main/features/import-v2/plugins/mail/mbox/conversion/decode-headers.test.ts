@@ -6,6 +6,8 @@ it.each([
   ["=?utf-8?Q?M=C3=BCller=2C_J=C3=B6rg?= <j@x.org>, ann@m\xc3\xbcller.de", ["j@x.org", "ann@müller.de"]],
   ['Friends: "ann@x.org" <ann@x.org>, bob@x.org (Bob);', ["ann@x.org", "bob@x.org"]],
   ["undisclosed-recipients:;", []],
+  ["Undisclosed-Recipient:@example.org;", []],
+  ["Recipient list not shown: ;@example.org", []],
   ["ann@x.org bob@x.org", ["bob@x.org", "ann@x.org"]],
   ["=?utf-8?Q?Ann_=3Cann=40x.org=3E?=", ["Ann <ann@x.org>"]],
   ["Ann (at home <ann@x.org>, bob@x.org", ["Ann (at home <ann@x.org>, bob@x.org"]],

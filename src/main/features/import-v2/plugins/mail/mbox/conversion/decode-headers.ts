@@ -17,15 +17,18 @@ export function decodeAllHeaders(headers: ReadonlyMap<string, readonly string[]>
   return new Map(Array.from(headers, ([name, values]) => [name, values.map(decodeHeaderField)]));
 }
 
+/** Old programs put their computer behind the sign for a hidden list, as in "Undisclosed-Recipient:@example.org;". */
+const hasAddress = (text: string): boolean => /[^\s:;<]@/.test(text);
+
 /** The addresses in a header value as it was sent: once names are decoded, their commas would separate people. */
 export function readAddresses(value: string): string[] {
   const text = decodeBytes(value);
   const found = addressParser(text, { flatten: true }).flatMap(({ name, address = "" }) => {
     // Of two addresses without a comma between them, and of one that was encoded, the parser makes a name.
     const isNamedByAddress = address !== "" && name.includes(address);
-    return [isNamedByAddress ? "" : name, address].filter((part) => part.includes("@"));
+    return [isNamedByAddress ? "" : name, address].filter(hasAddress);
   });
-  return found.length > 0 || !text.includes("@") ? found : [text];
+  return found.length > 0 || !hasAddress(text) ? found : [text];
 }
 
 export function extractContentTypeInfo(value: string): { mediaType: string; boundary: string | undefined } {
