@@ -9,6 +9,7 @@ export const ToldBlockSchema = z.object({
   datastoreName: z.string(),
   speaker: z.string().optional().describe("Whose words it holds"),
   date: z.string().optional().describe("When it was written, or when an appointment begins"),
+  notes: z.string().optional().describe("What a message answers, and how others reacted to it"),
 });
 
 /** What is told of a block beside the one that was asked for. */

@@ -22,6 +22,8 @@ interface ToldBlock {
   readonly speaker?: string;
   /** When it was written, or when an appointment begins. */
   readonly date?: string;
+  /** What a message answers, and how others reacted to it. */
+  readonly notes?: string;
 }
 
 export interface RelatedBlock extends ToldBlock {
@@ -255,7 +257,7 @@ function relate(block: NearbyBlock, relation: Relation): RelatedBlock {
   return { ...describe(block), ...relation };
 }
 
-function describe({ _id: id, content, datastoreName, place: { speaker, date } }: NearbyBlock) {
+function describe({ _id: id, content, datastoreName, place: { speaker, date, notes } }: NearbyBlock) {
   const title = titleOf(content);
   return {
     id,
@@ -264,5 +266,6 @@ function describe({ _id: id, content, datastoreName, place: { speaker, date } }:
     datastoreName,
     ...(speaker && { speaker }),
     ...(date && { date }),
+    ...(notes && { notes }),
   };
 }

@@ -202,11 +202,16 @@ it("shows what stands around a block in the order in which it is read", () => {
     };
   };
   const before = told(3, "Ann", { date: "2024-01-05 09:58", distance: -1 });
-  const siblings = [before, told(5, "Bob", { distance: 1 }), told(6, "Bob", { distance: 2, excerpt: "" })];
+  const notes = "Answer to “Text 3”";
+  const siblings = [
+    before,
+    told(5, "Bob", { distance: 1, notes }),
+    told(6, "Bob", { distance: 2, excerpt: "" }),
+  ];
   const texts = [
     "[B3]\nAnn, 2024-01-05 09:58: Text 3",
-    "[B4]\nText 4",
-    "[B5]\nBob, 2024-01-05 10:00: Text 5",
+    "[B4]\nAnn, 2024-01-05 10:00: Text 4",
+    `[B5]\nBob, 2024-01-05 10:00: Text 5\n${notes}`,
   ];
   const parent = { id: 2, excerpt: "Chat", datastoreName: "Chats" };
   const hit = hitOf(4, {

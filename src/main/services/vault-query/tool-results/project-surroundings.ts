@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { VaultQueryEnvelopeSchema } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { HasTool } from "../reading/tell-part.ts";
+import { withPlace } from "../reading/with-place.ts";
 import { escapeVaultTexts } from "./escape-vault-texts.ts";
 import { withKnownTimes } from "./known-times.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
@@ -12,6 +13,7 @@ const ToldBlockSchema = z.looseObject({
   excerpt: z.string(),
   speaker: z.string().optional(),
   date: z.string().optional(),
+  notes: z.string().optional(),
   distance: z.int().default(0),
 });
 type ToldBlock = z.output<typeof ToldBlockSchema>;
@@ -112,12 +114,11 @@ function writeAround(surroundings: Surroundings): string {
     ...(children.length > 0 ? [`in it lie ${nameAll(children)}`] : []),
   ];
   let before = "";
-  const texts = listInOrder(surroundings).map(({ id, speaker, date, excerpt }) => {
+  const texts = listInOrder(surroundings).map(({ id, speaker, date, notes, excerpt }) => {
     const heading = [speaker, date].filter(Boolean).join(", ");
-    const speakerAndDay = [speaker, date?.slice(0, "2024-01-31".length)].join();
-    const isNew = heading !== "" && speakerAndDay !== before;
-    before = speakerAndDay;
-    return { handle: `B${id}`, content: isNew ? `${heading}: ${excerpt}` : excerpt };
+    const isNew = heading !== "" && heading !== before;
+    before = heading;
+    return { handle: `B${id}`, content: withPlace(isNew ? `${heading}: ${excerpt}` : excerpt, { notes }) };
   });
   const header = [`B${block.id} and what stands around it, in order`, ...places].join("; ").concat(".");
   const beside = [siblings[0], siblings.at(-1), children.at(-1)].flatMap((end) => end?.id ?? []);
