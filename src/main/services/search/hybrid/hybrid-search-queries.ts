@@ -2,6 +2,7 @@ import { sql } from "kysely";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { normalizeFtsOperatorQuery } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadBlocks } from "../../data-grid/queries/load-blocks.ts";
@@ -21,6 +22,7 @@ import {
 } from "../clusters/run-cluster-pass.ts";
 import { findTexts } from "../full-text/find-texts.ts";
 import { isFindable } from "../full-text/is-findable.ts";
+import { readSearchTree, wantedTermsOf } from "../full-text/search-tree.ts";
 import type { HybridSearchFilters } from "../hybrid-search.ts";
 import type { RrfCandidate } from "../ranking/merge-with-rrf.ts";
 
@@ -70,6 +72,7 @@ export type JoinedCandidate = Pick<RrfCandidate, "rrfScore" | "vectorScore" | "m
 };
 
 export interface ResultsRequest {
+  readonly query: string;
   readonly candidates: readonly JoinedCandidate[];
   /** How many of them are wanted: the first that are still there. */
   readonly limit: number;
@@ -122,7 +125,10 @@ function findWordHits(db: QueryConnection, { query, limit, filters = {}, reader 
   return { hits, normalizations };
 }
 
-function loadResults(db: QueryConnection, { candidates, limit, isClustered }: ResultsRequest): ResultsAnswer {
+function loadResults(
+  db: QueryConnection,
+  { query, candidates, limit, isClustered }: ResultsRequest,
+): ResultsAnswer {
   const finds = new Map<number, JoinedCandidate>();
   for (const candidate of candidates) {
     const { blockId } = candidate;
@@ -131,10 +137,9 @@ function loadResults(db: QueryConnection, { candidates, limit, isClustered }: Re
   const stored = loadBlocks(db, [...finds.keys()].slice(0, limit), MOST_SENT_CHARACTERS);
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   const damaged = new Set(invalid.map(({ index }) => index));
-  const quoted = findQuoted(
-    db,
-    stored.map(({ _id }) => _id),
-  );
+  const terms = wantedTermsOf(readSearchTree(normalizeFtsOperatorQuery(query).expression));
+  const ids = stored.map(({ _id }) => _id);
+  const quoted = findQuoted(db, ids, terms);
   const data = valid.map((block) => {
     const { rrfScore, vectorScore, matchSource } = finds.get(block._id)!;
     const isQuoted = quoted.has(block._id);

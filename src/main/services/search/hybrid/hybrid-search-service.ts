@@ -262,7 +262,7 @@ export class HybridSearchService implements HybridSearch {
 
   async #loadResults(
     context: ExecutionContext,
-    { vaultId, limit }: HybridSearchRequest,
+    { vaultId, query, limit }: HybridSearchRequest,
     candidates: readonly RrfCandidate[],
     hits: readonly (HybridFtsHit | MeaningHit)[],
     isClustered: boolean,
@@ -270,6 +270,7 @@ export class HybridSearchService implements HybridSearch {
     if (candidates.length === 0) return { data: [], clusteringMs: 0 };
     const blockIds = new Map(hits.map((hit) => [keyOf(hit), hit._id]));
     return this.#read(context, vaultId, "joinedResults", {
+      query,
       candidates: candidates.map(({ id, rrfScore, vectorScore, matchSource }) => ({
         rrfScore,
         vectorScore,

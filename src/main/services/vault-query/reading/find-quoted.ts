@@ -1,6 +1,6 @@
 import { beginsOtherMail, isQuotedLine } from "../../../../../shared/reading/quoted-mail.ts";
-import { markPatternIn } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { holdsTerm } from "../../search/full-text/find-matched-places.ts";
 
 interface Paragraph {
   readonly _id: number;
@@ -25,8 +25,8 @@ const HEADS = `
   ORDER BY part.container, part.sequence`;
 
 /**
- * Those of the blocks that hold what a mail quotes. Where its sender answers line by line, the lines with the terms that
- * were searched for decide.
+ * Those of the blocks that hold what a mail quotes. Where its sender answers line by line, a text is theirs only if their
+ * lines hold all that it was found by: in doubt it is nobody's word.
  */
 export function findQuoted(
   db: QueryConnection,
@@ -59,7 +59,7 @@ function isQuote(text: string, terms: readonly string[]): boolean {
   const lines = text.split("\n").filter((line) => line.trim());
   const ownLines = lines.filter((line) => !isQuotedLine(line));
   if (ownLines.length === lines.length) return false;
-  if (ownLines.length === 0) return true;
+  const found = terms.filter((term) => holdsTerm(text, [term]));
   const own = ownLines.join("\n");
-  return terms.length > 0 && !terms.some((term) => new RegExp(markPatternIn(own, term), "iu").test(own));
+  return found.length === 0 || !found.every((term) => holdsTerm(own, [term]));
 }

@@ -115,6 +115,9 @@ const GMAIL = `<div dir="ltr">Look at this lighthouse.<br><br><div class="gmail_
 Forwarded message ---------<br>From: <strong>Bob</strong> <span>&lt;<a href="mailto:bob@example.org">bob@example.org</a>&gt;</span><br>
 Date: Mon, Mar 4, 2024 at 9:00 AM<br>Subject: Plans<br>To: Ada &lt;ada@example.org&gt;<br></div><br>
 <p>Hello Ada</p><p>I have decided to move to Norway.</p></div></div>`;
+const THUNDERBIRD = `<p>Mind the lighthouse keeper.</p><div>-------- Forwarded Message --------<table><tbody>
+<tr><th>Subject: </th><td>Plans</td></tr><tr><th>Date: </th><td>Mon, 4 Mar 2024</td></tr>
+<tr><th>From: </th><td>Bob &lt;bob@example.org&gt;</td></tr></tbody></table><p>Norway it is.</p></div>`;
 const LINES = `Dear Bob,
 
 > Shall we meet in Norway?
@@ -133,6 +136,7 @@ it("gives nobody the words that a mail only quotes", { timeout: 60_000 }, async 
   const mails = [
     toMail("Re: Plans", "Ada Berg <ada@example.org>", "html", OUTLOOK),
     toMail("Fwd: Plans", "Ada Berg <ada@example.org>", "html", GMAIL),
+    toMail("Fwd: Bob’s plans", "Ada Berg <ada@example.org>", "html", THUNDERBIRD),
     toMail("Re: The plans", "Eve <eve@example.org>", "plain", LINES),
   ];
   writeFileSync(path, mails.join(""));
@@ -146,7 +150,13 @@ it("gives nobody the words that a mail only quotes", { timeout: 60_000 }, async 
     "quoted by Eve (eve@example.org)",
     "quoted by User (ada@example.org)",
     "quoted by User (ada@example.org)",
+    "quoted by User (ada@example.org)",
   ]);
   expect(speakersOf("harbour")).toEqual(["Eve (eve@example.org)", "User (ada@example.org)"]);
-  expect(speakersOf("lighthouse")).toEqual(["User (ada@example.org)"]);
+  expect(speakersOf("lighthouse")).toEqual(["User (ada@example.org)", "User (ada@example.org)"]);
+  expect(speakersOf("Norway harbour")).toContain("quoted by Eve (eve@example.org)");
+  // Where nobody searched for words, a text with any quoted line may be about that.
+  const { db } = vault.client;
+  const answer = db.get<{ _id: number }>("SELECT _id FROM block WHERE content LIKE '%In the harbour.'")!._id;
+  expect(placeTexts(db, [answer], reader).get(answer)?.speaker).toBe("quoted by Eve (eve@example.org)");
 });
