@@ -27,7 +27,11 @@ export function writeTurn(turn: ProjectionRootMetadata, answered?: ExportedTree[
   const speaker = readSpeaker(turn.raw) ?? speakerCalled("");
   return writeSpeaker(
     { ...speaker, side: "other", name: findName(turn) ?? UNKNOWN_SPEAKER },
-    { owner: OWNER, times: [timeOfTurn(turn) ?? ""], answered: answered?.find(speaker.answers) },
+    {
+      owner: OWNER,
+      times: [timeOfTurn(turn) ?? ""],
+      answered: speaker.answers ? answered?.find(speaker.answers) : undefined,
+    },
   );
 }
 
