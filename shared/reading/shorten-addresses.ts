@@ -1,4 +1,5 @@
-const ADDRESS = /\b(https?:\/\/[^\s/?#<>"')\]]+)[^\s<>"')\]]*/gi;
+// In JSON, a backslash stands for what comes after the address.
+const ADDRESS = /\b(https?:\/\/[^\s/?#<>"')\]\\]+)[^\s<>"')\]\\]*/gi;
 /** Leaving out less would give a text hardly more room. */
 const LONGEST_ADDRESS = 300;
 

@@ -1,3 +1,5 @@
+import { shortenAddresses } from "../../../shared/reading/shorten-addresses.ts";
+
 /** In hundredths of a token. */
 const COST_OF_ASCII = 27;
 /** Many models read numbers digit by digit, and calendars and bills consist of them. */
@@ -39,4 +41,10 @@ export function takeWithin(text: string, { chars, tokens }: TextLimit, start = 0
   }
   const part = text.slice(start, end);
   return end < text.length ? part.replace(/[\uD800-\uDBFF]$/, "") : part;
+}
+
+/** The same of what somebody has written, for models that read it: long addresses go before any of its words. */
+export function takeToRead(text: string, limit: TextLimit): string {
+  const part = takeWithin(text, limit);
+  return part.length === text.length ? text : takeWithin(shortenAddresses(text), limit);
 }

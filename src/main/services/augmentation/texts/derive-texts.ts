@@ -1,4 +1,6 @@
+import { shortenAddresses } from "../../../../../shared/reading/shorten-addresses.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { takeWithin } from "../../../libs/estimate-tokens.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { ActionWorkHandlerRequest } from "../../action-registry/work/action-work-descriptor.ts";
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
@@ -12,6 +14,7 @@ import {
   COVERS_BEGINNING,
 } from "./augment-actions.ts";
 import type { EngineDecision } from "./engine-choice.ts";
+import { LONGEST_SUMMARIZED_TOKENS } from "./engines/local-text-engine.ts";
 import {
   CANCELLED,
   type EngineRefusal,
@@ -28,7 +31,7 @@ import {
   type SelectedBlock,
 } from "./hydration/apply-block-hydration-policy.ts";
 import { loadBlocksForHydration } from "./hydration/load-blocks-for-hydration.ts";
-import { readWholeText } from "./hydration/read-whole-text.ts";
+import { readWholeText, type WholeText } from "./hydration/read-whole-text.ts";
 import { resolveHydrationScopeAuthority } from "./hydration/resolve-hydration-scope-authority.ts";
 import { KEPT_FROM_AI, TextKeeper } from "./text-keeper.ts";
 import type { TextServices } from "./text-services.ts";
@@ -153,8 +156,15 @@ function hydrate(run: Run, blockIds: readonly number[], vault: QueryConnection):
       perBlockContentCharBudget: UTILITY_TASKS.summarize.maxInputChars,
     }),
     loadBlocks: (ids) => loadBlocksForHydration(vault, ids),
-    ...(descriptor.task && { readText: (block) => readWholeText(vault, block) }),
+    ...(descriptor.task && { readText: (block) => readFor(descriptor.task, readWholeText(vault, block)) }),
   });
+}
+
+/** A long text is summed up by its words. A translation keeps all of its addresses. */
+function readFor(task: AugmentationDescriptor["task"], { text, isCut }: WholeText): WholeText {
+  const room = { chars: UTILITY_TASKS.summarize.maxInputChars, tokens: LONGEST_SUMMARIZED_TOKENS };
+  const isWhole = task !== "summarize" || takeWithin(text, room).length === text.length;
+  return { text: isWhole ? text : shortenAddresses(text), isCut };
 }
 
 interface Writing {

@@ -28,10 +28,11 @@ it("hands a summary back, and keeps it when the user wants that", async () => {
 
 it("says of a summary that it covers only the beginning of its entry", async () => {
   const { addDatastore, addBlock, run, choose, texts } = await openTexts();
-  const ids = ["A word", "words ".repeat(3000)].map((text) => addBlock(addDatastore(), text));
+  const newsletter = `Tulips https://click.example.org/${"x".repeat(500)} `.repeat(30);
+  const ids = ["A word", "words ".repeat(3000), newsletter].map((text) => addBlock(addDatastore(), text));
   const note = "This covers only the beginning of the entry.";
   const atOnce = await run("augment.summarize", { blockIds: ids });
-  expect(atOnce).toMatchObject({ data: { augmentedBlocks: [{ outputText: "A WORD" }, { note }] } });
+  expect(atOnce).toMatchObject({ data: { augmentedBlocks: [{ outputText: "A WORD" }, { note }, {}] } });
   expect(JSON.stringify(atOnce).split(note)).toHaveLength(2);
   choose(REMOTE);
   await texts.handleEgressConsentMutation(CONSENT, "grant");

@@ -7,6 +7,7 @@ import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { hasTable } from "../../../database/migration/table-changes.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
+import { beginningToRead } from "../../../libs/beginning-of.ts";
 
 type Member = Omit<ProjectMemberRequest, "vaultId">;
 
@@ -101,7 +102,10 @@ function resolveDisplayNames(vault: QueryConnection, rows: readonly MemberRow[])
   const searches = rows.filter((row) => row.member_type === "search");
   return new Map([
     ...datastores.map(({ id, name }) => [keyOf("datastore", String(id)), name] as const),
-    ...named.map(({ id, content }) => [keyOf("block", id), content || "Empty block"] as const),
+    ...named.map(
+      ({ id, content }) =>
+        [keyOf("block", id), beginningToRead(content, SHOWN_CHARACTERS) || "Empty block"] as const,
+    ),
     ...searches.map((row) => [keyOf("search", row.member_id), nameSearch(row)] as const),
   ]);
 }

@@ -1,5 +1,4 @@
-import { beginningToRead } from "../../../../libs/beginning-of.ts";
-import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
+import { estimateTokens, takeToRead } from "../../../../libs/estimate-tokens.ts";
 import { type ReadsOn, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentContentItem } from "./attachment-spec.ts";
 
@@ -11,9 +10,8 @@ export function summarizeContent(
 ): AttachmentContentItem[] {
   return items.map((item) => {
     const { type, content } = item;
-    const estimate = estimateTokens(content);
-    if (type !== "text" || estimate <= maxTokens) return item;
-    const beginning = beginningToRead(content, Math.floor((content.length * maxTokens) / estimate));
+    if (type !== "text" || estimateTokens(content) <= maxTokens) return item;
+    const beginning = takeToRead(content, { chars: content.length, tokens: maxTokens });
     const summary = `${beginning}\n[... summarized ...]`;
     return { ...item, content: tellPart(summary, { goesOn: true, readsOn }) };
   });

@@ -1,6 +1,6 @@
 import { MAX_BLOCK_CHARS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
-import { takeWithin } from "../../../../libs/estimate-tokens.ts";
+import { takeToRead } from "../../../../libs/estimate-tokens.ts";
 
 const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
@@ -17,7 +17,7 @@ export function buildPreviewBlocksText(blocks: readonly PreviewBlock[]): string 
         `<block index="${index + 1}" id="${escapeAttribute(sourceUid)}">`,
         `Source: ${datasourceName} / ${datastoreName}`,
         "Text:",
-        takeWithin(content.trim(), MOST_OF_BLOCK).trimEnd(),
+        takeToRead(content.trim(), MOST_OF_BLOCK).trimEnd(),
         "</block>",
       ].join("\n"),
     )

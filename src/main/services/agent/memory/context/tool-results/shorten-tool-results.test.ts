@@ -30,6 +30,18 @@ it("leaves short results whole beside long ones, which share the rest of the roo
   expect(shorten(100_000)).toBe(messages);
 });
 
+it("keeps the words of a newsletter rather than its long addresses, within the same room", () => {
+  const offers = Array.from({ length: 300 }, (_, index) => {
+    return `${index}: https://click.example.org/${"a1".repeat(250)}\n春天的郁金香`;
+  });
+  const output = { type: "json", value: { content: offers.join("\n") } } as const;
+  const messages: ModelMessage[] = [{ role: "tool", content: [{ ...result(""), output }] }];
+  const shorten = (budget: number) => shortenToolResults(messages, budget, () => ({ tool: "", input: "" }));
+  const [shortened] = shorten(8000) as [ModelMessage];
+  expect(JSON.stringify(shortened).match(/春天的郁金香/g)?.length).toBeGreaterThan(250);
+  expect(estimateMessageTokens(shorten(1000)[0]!)).toBeLessThan(1200);
+});
+
 it("names the place of a file from which on a model had no room for it", () => {
   const tool = {
     actionId: "file.read",

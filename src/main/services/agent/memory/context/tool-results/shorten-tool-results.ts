@@ -1,5 +1,5 @@
 import type { ModelMessage, ToolResultPart } from "ai";
-import { beginningOf } from "../../../../../libs/beginning-of.ts";
+import { takeToRead, takeWithin } from "../../../../../libs/estimate-tokens.ts";
 import { type ReadsOn, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
@@ -27,11 +27,11 @@ function shortenToolMessage(message: ModelMessage, most: number, findReadsOn: Fi
   return {
     ...message,
     content: message.content.map((part) => {
-      const size = estimateContentPartTokens(part);
-      if (!canBeShortened(part) || size <= most) return part;
+      if (!canBeShortened(part) || estimateContentPartTokens(part) <= most) return part;
       const text = toText("value" in part.output ? part.output.value : part.output);
-      const beginning = beginningOf(text, Math.floor((text.length * most) / size));
-      const value = tellPart(beginning, { goesOn: true, readsOn: findReadsOn(part, beginning) });
+      const room = { chars: text.length, tokens: most };
+      const readsOn = findReadsOn(part, takeWithin(text, room));
+      const value = tellPart(takeToRead(text, room), { goesOn: true, readsOn });
       return { ...part, output: { type: "text" as const, value } };
     }),
   };
