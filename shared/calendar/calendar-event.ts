@@ -38,7 +38,7 @@ interface AttachedPage {
 }
 
 export interface ChangedDate extends CalendarEvent {
-  /** When it would be without the change. */
+  /** When it would be without the change. Outlook doesn’t tell. */
   readonly plannedStart: Date | null;
 }
 
@@ -54,6 +54,8 @@ const CANCELLATION = /^IPM\.Schedule\.Meeting\.Canceled/i;
 
 /** Calendars write most times as universal ones, wherever people had planned them. */
 const UNIVERSAL_TIME = "Etc/UTC";
+
+const WRITTEN_DAY_LENGTH = "20240131".length;
 
 /** Reads the metadata of an entry. Null for what is no appointment. */
 export function readCalendarEvent({ entity, original }: Fields): CalendarEvent | null {
@@ -76,7 +78,7 @@ function readFromCalendarFile(properties: Fields, original: Fields): CalendarEve
     end: readMoment(end_datetime, isAllDay),
     isAllDay,
     timeZone: isAllDay || timeZone === UNIVERSAL_TIME ? "" : timeZone,
-    recurrence: describeRecurrence(recordOf(original.rrule)),
+    recurrence: describeRecurrence(readRule(original)),
     leftOut: leftOut.flatMap((date) => readMoment(date, isAllDay) ?? []),
     changes: readChanges(original),
     location: textOf(properties.location),
@@ -87,6 +89,14 @@ function readFromCalendarFile(properties: Fields, original: Fields): CalendarEve
     description: textOf(properties.description),
     folder: "",
   };
+}
+
+/** How an event comes again, as calendars write it: "YEARLY" for `FREQ`. */
+export function readRule({ rrule, timezone }: Fields): Fields {
+  const { UNTIL, ...rule } = recordOf(rrule);
+  if (UNTIL === undefined) return rule;
+  // Whole days and times without a zone end on the day that stands there, though it looks like a moment of universal time.
+  return { ...rule, UNTIL: timezone ? UNTIL : textOf(UNTIL).slice(0, WRITTEN_DAY_LENGTH) };
 }
 
 /** Outlook has names of its own for all of it, and lists of guests as texts. */
@@ -140,7 +150,7 @@ const readChanges = ({ recurrences }: Fields): ChangedDate[] =>
 
 function readChange(written: Fields): ChangedDate {
   const event = readFromCalendarFile(describeProperties(written), written);
-  return { ...event, plannedStart: readMoment(written.recurrenceid, event.isAllDay) ?? event.start };
+  return { ...event, plannedStart: readMoment(written.recurrenceid, event.isAllDay) };
 }
 
 /** Of a single date, only what its calendar wrote is kept. Who comes is told for the whole series. */

@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from "vitest";
+import { readRule } from "./calendar-event.ts";
 import { describeRecurrence, readLastDay } from "./describe-recurrence.ts";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -22,4 +23,13 @@ it("a series ends on the day here on which its last moment is", () => {
   vi.stubEnv("TZ", "America/New_York");
   expect(readLastDay("20240229T045959Z")).toEqual(new Date(2024, 1, 28));
   expect(readLastDay("20240229")).toEqual(new Date(2024, 1, 29));
+});
+
+it.each([
+  ["America/Los_Angeles", "20240229T000000Z"],
+  ["Asia/Tokyo", "20240229T235959Z"],
+])("in %s, a series without a time zone ends on the day that its calendar writes", (here, until) => {
+  vi.stubEnv("TZ", here);
+  const { UNTIL } = readRule({ rrule: { FREQ: "DAILY", UNTIL: until } });
+  expect(readLastDay(String(UNTIL))).toEqual(new Date(2024, 1, 29));
 });

@@ -8,10 +8,17 @@ interface Differences {
 
 /** What a single date of a series has that the others don't, besides its time. */
 export function findDifferences(changed: CalendarEvent, series: CalendarEvent): Differences {
-  const { title, location, address, description } = changed;
-  const known = [series.title, series.location, series.address];
+  const { description } = changed;
+  const known = listFacts(series);
   return {
-    facts: [title, location, address].filter((fact) => fact && !known.includes(fact)),
+    facts: listFacts(changed).filter((fact) => fact && !known.includes(fact)),
     description: description === series.description ? "" : description,
   };
 }
+
+const listFacts = ({ title, location, address, attachedPages }: CalendarEvent): string[] => [
+  title,
+  location,
+  address,
+  ...attachedPages.flatMap((page) => [page.name, page.address]),
+];

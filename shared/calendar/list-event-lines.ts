@@ -1,4 +1,4 @@
-import type { CalendarEvent } from "./calendar-event.ts";
+import type { CalendarEvent, ChangedDate } from "./calendar-event.ts";
 import { findDifferences } from "./find-differences.ts";
 
 export type EventTime = Pick<CalendarEvent, "start" | "end" | "isAllDay" | "timeZone">;
@@ -54,8 +54,15 @@ function listMissingDays({ leftOut, changes, timeZone }: CalendarEvent, writeTim
 const listChanges = (series: CalendarEvent, writeTime: WriteTime): EventLine[] =>
   series.changes
     .filter(({ isCancelled }) => !isCancelled)
-    .map((changed) => {
+    .flatMap((changed) => {
       const { facts, description } = findDifferences(changed, series);
+      // Many calendars also keep a date to which somebody has only replied.
+      if (facts.length === 0 && !description && hasPlannedTime(changed, series)) return [];
       const text = [writeTime(changed), ...facts].filter(Boolean).join(", ");
       return { name: "Changed once", text, description };
     });
+
+const hasPlannedTime = (changed: ChangedDate, series: CalendarEvent): boolean =>
+  changed.start?.getTime() === changed.plannedStart?.getTime() && lengthOf(changed) === lengthOf(series);
+
+const lengthOf = ({ start, end }: EventTime): number => Number(end ?? start) - Number(start);

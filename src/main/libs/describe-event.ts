@@ -1,7 +1,7 @@
 import { createRequire } from "node:module";
 import type { Root } from "hast";
 import type { CalendarEvent } from "../../../shared/calendar/calendar-event.ts";
-import { type EventLine, type EventTime, listEventLines } from "../../../shared/calendar/list-event-lines.ts";
+import { type EventLine, listEventLines, type WriteTime } from "../../../shared/calendar/list-event-lines.ts";
 import { writeEventLines } from "../../../shared/calendar/write-event-lines.ts";
 
 const load = createRequire(import.meta.url);
@@ -20,30 +20,38 @@ interface Form {
 
 /** All that a calendar tells besides the title, line by line. */
 export function describeEvent(event: CalendarEvent, { timeZone, isBrief = false }: Form = {}): string[] {
-  const lines = listEventLines(event, (time) => writeTime(time, timeZone ?? time.timeZone));
+  const lines = listEventLines(event, createTimeWriter(timeZone));
   return writeEventLines(isBrief ? lines.flatMap(toBriefLine) : lines, parsePage);
 }
 
 const toBriefLine = ({ name, text }: EventLine): EventLine | [] =>
   text && BRIEF_LINES.includes(name) ? { name, text } : [];
 
-function writeTime({ start, end, isAllDay }: EventTime, timeZone: string): string {
-  if (!start) return "";
-  // Without one, it is a time for whoever reads it.
-  const zone = isTimeZone(timeZone) ? timeZone : new Intl.DateTimeFormat().resolvedOptions().timeZone;
-  if (isAllDay) {
+/** Keeps its formats: they are slow to make, and a series may have thousands of changed dates. */
+function createTimeWriter(givenZone?: string): WriteTime {
+  const formats = new Map<string, ReturnType<typeof createFormats>>();
+  return ({ start, end, isAllDay, timeZone }) => {
+    if (!start) return "";
+    const name = givenZone ?? timeZone;
+    const format = formats.get(name) ?? createFormats(name);
+    formats.set(name, format);
+    const { zone, day, moment } = format;
+    if (!isAllDay) return `${moment.formatRange(start, end && end > start ? end : start)} (${zone})`;
     // The end is the first day after it.
     const last = end && new Date(end.getFullYear(), end.getMonth(), end.getDate() - 1);
-    const format = new Intl.DateTimeFormat("en-GB", { ...DAY, timeZone: zone });
-    return format.formatRange(start, last && last > start ? last : start);
-  }
-  const format = new Intl.DateTimeFormat("en-GB", {
-    ...DAY,
-    hour: "2-digit",
-    minute: "2-digit",
-    timeZone: zone,
-  });
-  return `${format.formatRange(start, end && end > start ? end : start)} (${zone})`;
+    return day.formatRange(start, last && last > start ? last : start);
+  };
+}
+
+function createFormats(timeZone: string) {
+  // Without one, it is a time for whoever reads it.
+  const zone = isTimeZone(timeZone) ? timeZone : new Intl.DateTimeFormat().resolvedOptions().timeZone;
+  const clock = { hour: "2-digit", minute: "2-digit" } as const;
+  return {
+    zone,
+    day: new Intl.DateTimeFormat("en-GB", { ...DAY, timeZone: zone }),
+    moment: new Intl.DateTimeFormat("en-GB", { ...DAY, ...clock, timeZone: zone }),
+  };
 }
 
 /** Calendars also have zones of their own. */

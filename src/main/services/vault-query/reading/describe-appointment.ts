@@ -25,8 +25,12 @@ export function describeAppointment(metadata: PlainRecord): Appointment | undefi
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions();
   return {
     start: ownEvent?.start ? writeStart(ownEvent.start.getTime(), ownEvent) : undefined,
-    time: describeEvent(event, { timeZone, isBrief: true }),
-    details: describeEvent(event, { timeZone }),
+    get time() {
+      return describeEvent(event, { timeZone, isBrief: true });
+    },
+    get details() {
+      return describeEvent(event, { timeZone });
+    },
   };
 }
 

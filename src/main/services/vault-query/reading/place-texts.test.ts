@@ -28,3 +28,17 @@ it("names who said a paragraph of a recording that stands below the line with th
   const paragraph = addRow(vault, "block", { datastore, content: "The rent is due.", metadata });
   expect(placeTexts(vault, [paragraph], READS_EVERYTHING).get(paragraph)).toMatchObject({ speaker: "Bob" });
 });
+
+it("leaves room for other texts beside a series with many changed dates", () => {
+  const vault = tempVault();
+  const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+  const recurrences = Array.from({ length: 200 }, (_, day) => ({
+    start: new Date(2024, 0, day).toISOString(),
+  }));
+  const start = recurrences[0]!.start;
+  const entity = { type: "Event", properties: { start_datetime: start } };
+  const metadata = JSON.stringify({ entity, original: { start, recurrences: { ...recurrences } } });
+  const series = addRow(vault, "block", { datastore, content: "Choir", metadata });
+  const { appointment } = placeTexts(vault, [series], READS_EVERYTHING).get(series)!;
+  expect(appointment).toMatch(/^When: .{900,1100}\[Only a part stands here\.\]$/s);
+});

@@ -12,7 +12,11 @@ import { folderOfMail, senderOf } from "./describe-mail.ts";
 import { findAnswered } from "./find-answered.ts";
 import { findQuoted } from "./find-quoted.ts";
 import { readSpeakerForModels } from "./speaker-for-models.ts";
+import { NOTHING_READS_ON, tellPart } from "./tell-part.ts";
 import { writeLocalTime } from "./write-local-time.ts";
+
+/** In characters. Beside each text that was found, there is no room for all the changed dates of a long series. */
+const LONGEST_APPOINTMENT = 1000;
 
 interface StoredBlock {
   readonly _id: number;
@@ -110,7 +114,12 @@ function describePath(path: readonly PathBlock[], surroundings: Surroundings): P
     ...(date && { date }),
     ...(notes && { notes }),
     ...(folder && { folder }),
-    ...(appointment && { appointment: appointment.time.join("\n") }),
+    ...(appointment && {
+      appointment: tellPart(appointment.time.join("\n"), {
+        most: LONGEST_APPOINTMENT,
+        readsOn: NOTHING_READS_ON,
+      }),
+    }),
   };
 }
 

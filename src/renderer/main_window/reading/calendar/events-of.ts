@@ -1,4 +1,8 @@
-import { type CalendarEvent, readCalendarEvent } from "../../../../../shared/calendar/calendar-event.ts";
+import {
+  type CalendarEvent,
+  readCalendarEvent,
+  readRule,
+} from "../../../../../shared/calendar/calendar-event.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
 
@@ -6,7 +10,7 @@ export interface FoundEvent {
   readonly id: number;
   readonly event: CalendarEvent;
   /** How it comes again, as calendars write it: "YEARLY" for FREQ. */
-  readonly rule: Fields | undefined;
+  readonly rule: Fields;
 }
 
 interface EventPage {
@@ -40,7 +44,7 @@ export async function findEvents(
   const events = data.flatMap(({ _id: id, metadata }) => {
     const { original = {} } = metadata as { original?: Fields };
     const event = readCalendarEvent(metadata);
-    return event ? [{ id, event, rule: original.rrule as Fields | undefined }] : [];
+    return event ? [{ id, event, rule: readRule(original) }] : [];
   });
   return { events, total: totalCount };
 }

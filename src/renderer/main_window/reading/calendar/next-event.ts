@@ -20,7 +20,7 @@ export async function findNextEvent(database: string, calendarId: number): Promi
 function findNextOfSeries(series: readonly FoundEvent[], today: number): FoundEvent | undefined {
   const coming = series.flatMap((found) => {
     const { start } = found.event;
-    const date = start && found.rule && findNextDate(start, found.rule, today);
+    const date = start && findNextDate(start, found.rule, today);
     return date ? [{ found, date }] : [];
   });
   return coming.sort((one, other) => one.date.getTime() - other.date.getTime())[0]?.found;

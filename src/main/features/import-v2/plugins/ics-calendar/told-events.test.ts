@@ -48,9 +48,16 @@ it("says which appointments and which dates of a series don’t take place, and 
       "RRULE:FREQ=WEEKLY;BYDAY=TU",
       `EXDATE;${ZONE}:20240130T190000`,
     ),
-    dateOn("16", "16", "LOCATION:Townhall", "DESCRIPTION:The boat is sold"),
     dateOn("23", "23", "STATUS:CANCELLED"),
     dateOn("09", "10", "LOCATION:Room 5", "DESCRIPTION:Bring <b>tea</b>"),
+    dateOn("02", "02", "ATTENDEE;PARTSTAT=DECLINED:mailto:ada@example.org"),
+    dateOn(
+      "16",
+      "16",
+      "LOCATION:Townhall",
+      "DESCRIPTION:The boat is sold",
+      "ATTACH;FILENAME=Minutes:https://a.example",
+    ),
   ]);
   expect(told).toEqual([
     "Dentist\nCancelled\nWhen: Mon, 1 January 2024",
@@ -63,7 +70,7 @@ Where: Room 5
 Bring tea
 
 Changed once: Wed, 10 January 2024, 19:00–20:00 (Europe/Berlin)
-Changed once: Tue, 16 January 2024, 19:00–20:00 (Europe/Berlin), Townhall
+Changed once: Tue, 16 January 2024, 19:00–20:00 (Europe/Berlin), Townhall, Minutes, https://a.example
 The boat is sold`,
   ]);
 });
