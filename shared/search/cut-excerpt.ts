@@ -1,3 +1,4 @@
+import { findCrossedOut } from "../reading/text/find-crossed-out.ts";
 import { compose, markPatternIn } from "./search-term.ts";
 
 export interface Piece {
@@ -40,7 +41,6 @@ const LONGEST_WORD = 24;
 /** A family of four takes 11 places, and more if its members have colours. */
 const LONGEST_CHARACTER = 32;
 const CHARACTERS = new Intl.Segmenter();
-const CROSSED_OUT = /~~(?=[^\s~]).*?~~/gs;
 
 /**
  * The part of a text that tells why it was found: it shows the term that stands least often in the text, with as many of
@@ -50,10 +50,8 @@ export function cutExcerpt(stored: string, terms: readonly string[], size: Excer
   const text = compose(stored);
   const patterns = terms.map((term) => new RegExp(markPatternIn(text, term), "giu"));
   const { from, until } = choosePart(text, findPassage(text, patterns, size), size);
-  const crossedOut = findPlaces(text, CROSSED_OUT);
-  // What no longer holds must not read as if it did.
-  const signAt = (index: number) =>
-    crossedOut.some(({ start, end }) => start < index && index < end) ? [{ text: "~~", isMatch: false }] : [];
+  const isCrossedOut = findCrossedOut(text);
+  const signAt = (index: number) => (isCrossedOut(index) ? [{ text: "~~", isMatch: false }] : []);
   return {
     pieces: [...signAt(from), ...cutAtMatches(text, patterns, from, until), ...signAt(until)],
     isCutBefore: from > 0,

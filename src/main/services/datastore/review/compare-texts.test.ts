@@ -33,6 +33,19 @@ describe("compareTexts", () => {
     expect(JSON.stringify(parts).length).toBeLessThan(1500);
   });
 
+  it("tells beside a change what is crossed out, unless that is the change", () => {
+    const clause = (cats: string) =>
+      `${"Be quiet. ".repeat(99)}${cats} cats. ${"Be quiet. ".repeat(99).trim()}`;
+    const shorten = (old: string, fresh: string) =>
+      shortenParts(compareTexts(old, fresh), BRIEF)
+        .map((part) => (part.kind === "gap" ? "…" : `${part.kind === "same" ? "" : part.kind}<${part.text}>`))
+        .join("");
+    expect(shorten(`~~${clause("Two")}~~`, `~~${clause("Three")}~~`)).toMatch(
+      /^…< ?~~\w[^~]* >old<Two>new<Three>< cats\. [^~]*\S~~ ?>…$/,
+    );
+    expect(shorten(clause("Two"), `~~${clause("Two")}~~`)).toMatch(/^new<~~><[^~]*>…<[^~]*>new<~~>$/);
+  });
+
   it("loses and invents nothing", () => {
     const random = randomFrom(7);
     const words = ["a", "b ", " ", "\n", "é", "漢字", "🦉", ". ", "aa"];
