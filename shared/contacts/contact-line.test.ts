@@ -9,6 +9,11 @@ const lineOf = (kind: string, normalized: object) => ({
 it.each([
   ["phone", { number: "1", label: "cell" }, { label: "Mobile", value: "1", address: null }],
   ["email", { email: "a@b.c", label: "other" }, { label: "Mail", value: "a@b.c", address: "mailto:a@b.c" }],
+  [
+    "email",
+    { email: "a@b.c", label: "__proto__" },
+    { label: "__proto__", value: "a@b.c", address: "mailto:a@b.c" },
+  ],
   ["url", { url: "b.c" }, { label: "Website", value: "b.c", address: "https://b.c" }],
   ["url", { url: "javascript:1" }, { label: "Website", value: "javascript:1", address: "javascript:1" }],
   [

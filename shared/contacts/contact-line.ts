@@ -14,41 +14,45 @@ export interface ContactLine {
 }
 
 /** The members of a detail that hold it, and what it is called where the contact has no word of its own for it. */
-const KINDS: Readonly<Record<string, readonly [member: string, name: string]>> = {
-  email: ["email", "Mail"],
-  phone: ["number", "Phone"],
-  address: ["formatted", "Address"],
-  url: ["url", "Website"],
-  social: ["username", "Chat"],
-  birthday: ["date", "Birthday"],
-  date: ["date", "Date"],
-  related: ["name", "Related"],
-  note: ["text", "Notes"],
-  nickname: ["nickname", "Nickname"],
-  "phonetic-name": ["phonetic_name", "Phonetic name"],
-};
+const KINDS: ReadonlyMap<string, readonly [member: string, name: string]> = new Map(
+  Object.entries({
+    email: ["email", "Mail"],
+    phone: ["number", "Phone"],
+    address: ["formatted", "Address"],
+    url: ["url", "Website"],
+    social: ["username", "Chat"],
+    birthday: ["date", "Birthday"],
+    date: ["date", "Date"],
+    related: ["name", "Related"],
+    note: ["text", "Notes"],
+    nickname: ["nickname", "Nickname"],
+    "phonetic-name": ["phonetic_name", "Phonetic name"],
+  }),
+);
 
 const TOP_KINDS: ReadonlySet<string> = new Set(["organization", "nickname", "phonetic-name"]);
 const DATES: ReadonlySet<string> = new Set(["birthday", "date"]);
 
 /** Importers write labels as the programs do that they come from. */
-const LABELS: Readonly<Record<string, string>> = {
-  cell: "Mobile",
-  iphone: "iPhone",
-  other: "",
-  impp: "",
-  aim: "AIM",
-  icq: "ICQ",
-  msn: "MSN",
-  qq: "QQ",
-  sip: "SIP",
-  whatsapp: "WhatsApp",
-  linkedin: "LinkedIn",
-  msnim: "MSN",
-  xmpp: "XMPP",
-  ymsgr: "Yahoo",
-  "x-apple": "",
-};
+const LABELS: ReadonlyMap<string, string> = new Map(
+  Object.entries({
+    cell: "Mobile",
+    iphone: "iPhone",
+    other: "",
+    impp: "",
+    aim: "AIM",
+    icq: "ICQ",
+    msn: "MSN",
+    qq: "QQ",
+    sip: "SIP",
+    whatsapp: "WhatsApp",
+    linkedin: "LinkedIn",
+    msnim: "MSN",
+    xmpp: "XMPP",
+    ymsgr: "Yahoo",
+    "x-apple": "",
+  }),
+);
 
 /** Cards write names in messengers as addresses, too: "skype:ann.lee". */
 const MESSENGER_ADDRESS = /^([a-z-]+):(?!\/\/)(.+)$/i;
@@ -67,14 +71,14 @@ export function readContactLine({ shape, normalized }: Fields, language?: string
   const facts = recordOf(normalized);
   const isAtTop = TOP_KINDS.has(kind);
   if (kind === "organization") return { ...describeWork(facts), address: null, isAtTop };
-  const [member = "", name = ""] = KINDS[kind] ?? [];
+  const [member = "", name = ""] = KINDS.get(kind) ?? [];
   const value = textOf(facts[member]);
   if (!value) return null;
   const { label: ownLabel, platform } = facts;
   const [, messenger = platform, username = value] =
     (platform === "impp" && MESSENGER_ADDRESS.exec(value)) || [];
   const label = String(ownLabel ?? messenger ?? "");
-  const known = LABELS[label.toLowerCase()] ?? label.charAt(0).toUpperCase() + label.slice(1);
+  const known = LABELS.get(label.toLowerCase()) ?? label.charAt(0).toUpperCase() + label.slice(1);
   return {
     label: known || name,
     value: DATES.has(kind) ? writeDate(value, language) : username,
