@@ -221,7 +221,10 @@ const SOURCES = {
         { content: TEXT },
         { role: "user", content: "Thank you, that will do nicely." },
       ]),
-      chatGpt.rawConversation("plans", [{ role: "user", content: "Mountains?" }]),
+      chatGpt.rawConversation("plans", [
+        { role: "user", content: "Mountains?" },
+        { content: ':::writing{variant="email" id="48173"}\nDear Ann, come with us!\n:::' },
+      ]),
     ],
   },
   claude: {

@@ -37,7 +37,7 @@ export function extractTextFromParts(message: ChatGptMessage): string {
   return message.author.role === "assistant" ? withoutWritingLines(text) : text;
 }
 
-function withoutWritingLines(text: string): string {
+export function withoutWritingLines(text: string): string {
   if (!text.includes(":::writing{")) return text;
   return text.replace(WRITING_LINES, (_, attributes = "") => {
     const [, subject = ""] = SUBJECT.exec(attributes) ?? [];

@@ -1,4 +1,5 @@
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { withoutWritingLines } from "../../../../features/import-v2/plugins/chatgpt/message-text.ts";
 
 /** The files that a message shows. Other parts, such as what was heard in a recording, are text. */
 const RESOURCE_KINDS: ReadonlySet<string> = new Set([
@@ -31,13 +32,15 @@ const TEXT_FIELDS = [
 export function readMessageText(message: PlainRecord): string {
   const content = isRecord(message.content) ? message.content : {};
   const thoughts = listOf(content.thoughts).filter(isRecord);
-  const text = [
+  const written = [
     ...partsOf(message).map((part) => (isRecord(part) && !isResource(part) ? part.text : part)),
     ...thoughts.flatMap(({ summary, content: thought }) => [summary, thought]),
     ...TEXT_FIELDS.map((field) => content[field]),
   ]
     .filter((text) => typeof text === "string" && text !== "")
     .join("\n");
+  const isAnswer = isRecord(message.author) && message.author.role === "assistant";
+  const text = isAnswer ? withoutWritingLines(written) : written;
   return text !== "" && CODE_KINDS.has(content.content_type) ? `\`\`\`\n${text}\n\`\`\`` : text;
 }
 
