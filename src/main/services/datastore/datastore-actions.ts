@@ -76,6 +76,7 @@ import {
   type ReclaimReportAnswer,
   ReclaimReportAnswerSchema,
 } from "./inspection/inspection-records.ts";
+import { projectDiffPage } from "./inspection/project-diff-page.ts";
 import { RewindAnswerSchema, RewindRequestSchema } from "./inspection/rewind-records.ts";
 import type { AgentRewindHandlers } from "./rewind/agent-rewinds.ts";
 
@@ -290,7 +291,7 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       isQuery: true,
       inputSchema: DiffPageRequestSchema,
       outputSchema: DiffPageAnswerSchema,
-      forModels: { project: projectEscapedResult },
+      forModels: { project: projectDiffPage },
       handle: (input) => handlers.handleDatastoreDiffPage(input),
       missing: NOTHING_FOUND,
     }),

@@ -60,6 +60,7 @@ const DiffRowSchema = z.object({
   sequence: z.string(),
   structureType: z.string(),
   additionalDates: z.string(),
+  metadata: z.string(),
   diff_type: z.string().optional(),
   changes: z.string().optional(),
 });

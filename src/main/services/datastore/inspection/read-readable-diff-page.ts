@@ -10,10 +10,7 @@ export interface DiffPageTask extends BookmarkedRequest {
   readonly datasourceName: string;
 }
 
-/**
- * One page of what an event has changed, for models: each text as one reads it. Metadata isn't told, as what was crossed out
- * reads there as if it still held.
- */
+/** One page of what an event has changed, with each text as one reads it. Of changed metadata, only that is told. */
 export async function readReadableDiffPage({
   datasourceName,
   ...request
@@ -24,12 +21,11 @@ export async function readReadableDiffPage({
   return { page: { ...page, rows }, ...(bookmark && { bookmark }) };
 }
 
-function describeRow({ metadata, ...row }: DiffRecord, datasourceName: string): DiffRecord {
-  const record = { content: row.content, metadata };
-  const content = toReadable(record, datasourceName);
+function describeRow(row: DiffRecord, datasourceName: string): DiffRecord {
+  const content = toReadable(row, datasourceName);
   if (!row.changes) return { ...row, content };
   const changes = parseChanges(row.changes);
-  const oldValue = toReadable(undoChanges(record, changes), datasourceName);
+  const oldValue = toReadable(undoChanges(row, changes), datasourceName);
   const told = [
     ...(oldValue === content ? [] : [{ property: "content", oldValue, newValue: content }]),
     ...changes.flatMap((change) => {

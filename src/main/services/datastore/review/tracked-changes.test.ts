@@ -12,6 +12,7 @@ import {
 } from "../../../features/import-v2/plugins/word/testing/write-docx.ts";
 import { READS_EVERYTHING as reader } from "../../reading-scope/reading-scope.ts";
 import { searchVaultTexts } from "../../search/full-text/search-vault-texts.ts";
+import { projectDiffPage } from "../inspection/project-diff-page.ts";
 import { readReadableDiffPage } from "../inspection/read-readable-diff-page.ts";
 import { readChanges } from "./read-changes.ts";
 import type { TextPart } from "./text-part.ts";
@@ -61,5 +62,6 @@ it("compares what one reads of a contract with tracked changes", { timeout: 120_
   ]);
   const { page } = await readReadableDiffPage({ ...event, datasourceName: "word" });
   expect(page).toMatchObject({ rows: [{ content: "The rent is ~~900~~950 euros" }, {}, {}, {}] });
-  expect(JSON.stringify(page)).not.toMatch(/800850|900950/);
+  expect(projectDiffPage(page)?.text).toContain("~~800~~850");
+  expect(projectDiffPage(page)?.text).not.toMatch(/800850|900950/);
 });
