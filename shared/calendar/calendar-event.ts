@@ -31,7 +31,7 @@ export interface CalendarEvent {
   readonly folder: string;
 }
 
-interface AttachedPage {
+export interface AttachedPage {
   readonly address: string;
   /** Empty where the calendar doesn't name it. */
   readonly name: string;

@@ -1,24 +1,25 @@
-import type { CalendarEvent } from "./calendar-event.ts";
+import type { AttachedPage, CalendarEvent } from "./calendar-event.ts";
 
 interface Differences {
   /** Such as another place. */
   readonly facts: readonly string[];
+  readonly pages: readonly AttachedPage[];
   readonly description: string;
 }
 
 /** What a single date of a series has that the others don't, besides its time. */
 export function findDifferences(changed: CalendarEvent, series: CalendarEvent): Differences {
-  const { description } = changed;
-  const known = listFacts(series);
+  const { title, location, description } = changed;
+  const knownFacts = [series.title, series.location];
+  const knownAddresses = listPages(series).map(({ address }) => address);
   return {
-    facts: listFacts(changed).filter((fact) => fact && !known.includes(fact)),
+    facts: [title, location].filter((fact) => fact && !knownFacts.includes(fact)),
+    pages: listPages(changed).filter(({ address }) => !knownAddresses.includes(address)),
     description: description === series.description ? "" : description,
   };
 }
 
-const listFacts = ({ title, location, address, attachedPages }: CalendarEvent): string[] => [
-  title,
-  location,
-  address,
-  ...attachedPages.flatMap((page) => [page.name, page.address]),
+const listPages = ({ address, attachedPages }: CalendarEvent): AttachedPage[] => [
+  ...(address ? [{ name: "", address }] : []),
+  ...attachedPages,
 ];

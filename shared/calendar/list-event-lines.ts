@@ -1,4 +1,4 @@
-import type { CalendarEvent, ChangedDate } from "./calendar-event.ts";
+import type { AttachedPage, CalendarEvent, ChangedDate } from "./calendar-event.ts";
 import { findDifferences } from "./find-differences.ts";
 
 export type EventTime = Pick<CalendarEvent, "start" | "end" | "isAllDay" | "timeZone">;
@@ -30,16 +30,18 @@ export function listEventLines(event: CalendarEvent, writeTime: WriteTime): Even
     { name: "Guests", text: guests.join(", ") },
     { name: "Link", text: address, address },
     { name: "Folder", text: folder },
-    ...attachedPages.map((page) => ({
-      name: "Attached",
-      text: page.name || page.address,
-      address: page.address,
-    })),
+    ...attachedPages.map((page) => writePage("Attached", page)),
     { name: "", text: "", description },
     ...listChanges(event, writeTime),
   ];
   return lines.filter((line) => line.text || line.description);
 }
+
+const writePage = (name: string, page: AttachedPage): EventLine => ({
+  name,
+  text: page.name || page.address,
+  address: page.address,
+});
 
 /** Days of a series on which it isn't. What moved to another day is told as changed, too. */
 function listMissingDays({ leftOut, changes, timeZone }: CalendarEvent, writeTime: WriteTime): string[] {
@@ -55,11 +57,13 @@ const listChanges = (series: CalendarEvent, writeTime: WriteTime): EventLine[] =
   series.changes
     .filter(({ isCancelled }) => !isCancelled)
     .flatMap((changed) => {
-      const { facts, description } = findDifferences(changed, series);
+      const { facts, pages, description } = findDifferences(changed, series);
       // Many calendars also keep a date to which somebody has only replied.
-      if (facts.length === 0 && !description && hasPlannedTime(changed, series)) return [];
+      const isUsual = facts.length + pages.length === 0 && !description;
+      if (isUsual && hasPlannedTime(changed, series)) return [];
       const text = [writeTime(changed), ...facts].filter(Boolean).join(", ");
-      return { name: "Changed once", text, description };
+      const lines = [{ name: "Changed once", text }, ...pages.map((page) => writePage("Link", page))];
+      return lines.with(-1, { ...lines.at(-1)!, description });
     });
 
 const hasPlannedTime = (changed: ChangedDate, series: CalendarEvent): boolean =>

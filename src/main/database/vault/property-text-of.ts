@@ -39,8 +39,8 @@ export function seriesOf(metadata: PlainRecord): Readonly<Record<string, readonl
   const { UNTIL: _, COUNT: __, ...rule } = recordOf(recordOf(metadata.original).rrule);
   const changes = series.changes.filter(({ isCancelled }) => !isCancelled);
   const differences = changes.flatMap((changed) => {
-    const { facts, description } = findDifferences(changed, series);
-    return [...facts, description];
+    const { facts, pages, description } = findDifferences(changed, series);
+    return [...facts, ...pages.flatMap(({ name, address }) => [name, address]), description];
   });
   return { recurrence: [describeRecurrence(rule)], changed_date: [...new Set(differences)] };
 }

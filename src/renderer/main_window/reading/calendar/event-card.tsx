@@ -44,8 +44,9 @@ export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
           {title}
         </Heading>
         <dl className="mt-1 grid grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-sm empty:hidden">
-          {listEventLines(event, writeTimeWithZone).map((line) => (
-            <Line key={`${line.name} ${line.address ?? line.text}`} {...line} />
+          {listEventLines(event, writeTimeWithZone).map((line, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: several dates may have the same link
+            <Line key={index} {...line} />
           ))}
         </dl>
       </article>

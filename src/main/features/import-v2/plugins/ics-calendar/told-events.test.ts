@@ -70,7 +70,9 @@ Where: Room 5
 Bring tea
 
 Changed once: Wed, 10 January 2024, 19:00–20:00 (Europe/Berlin)
-Changed once: Tue, 16 January 2024, 19:00–20:00 (Europe/Berlin), Townhall, Minutes, https://a.example
+Changed once: Tue, 16 January 2024, 19:00–20:00 (Europe/Berlin), Townhall
+Link: Minutes
+https://a.example
 The boat is sold`,
   ]);
 });
