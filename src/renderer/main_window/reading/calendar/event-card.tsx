@@ -26,6 +26,8 @@ interface EventCardProps {
 export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
   const title = withoutOverrides(row.source.trim()) || "Untitled event";
   const Heading = row.depth === 0 ? "h2" : "h4";
+  // A long series has thousands of them.
+  const lines = useMemo(() => listEventLines(event, writeTimeWithZone), [event]);
   return (
     <>
       {newMonth && (
@@ -44,7 +46,7 @@ export function EventCard({ row, event, newMonth, isMarked }: EventCardProps) {
           {title}
         </Heading>
         <dl className="mt-1 grid grid-cols-[auto_1fr] gap-x-4 gap-y-0.5 text-sm empty:hidden">
-          {listEventLines(event, writeTimeWithZone).map((line, index) => (
+          {lines.map((line, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: several dates may have the same link
             <Line key={index} {...line} />
           ))}
