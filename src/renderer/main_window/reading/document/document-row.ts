@@ -42,6 +42,8 @@ import { readWebSources, type WebSources } from "./web-sources.ts";
 /** What of a stored block its reader needs. */
 export interface DocumentRow {
   readonly id: number;
+  /** The name that it has in its source. */
+  readonly uid: string;
   readonly datastoreId: number;
   /** 0 for the block that the document begins with. */
   readonly depth: number;
@@ -191,6 +193,7 @@ export function toDocumentRow(block: TreeRow): DocumentRow {
   const contactDetail = readContactLine(metadata);
   return {
     id: block._id,
+    uid: block.source_uid,
     datastoreId: block.datastore,
     depth: block.depth,
     line: block.sort_path.split("/").map((part) => Number(part.split(":")[1])),
