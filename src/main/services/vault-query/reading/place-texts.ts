@@ -20,7 +20,6 @@ const LONGEST_APPOINTMENT = 1000;
 
 interface StoredBlock {
   readonly _id: number;
-  readonly datastore: number;
   /** The beginning of it. */
   readonly content: string;
   readonly metadata: string | null;
@@ -59,7 +58,7 @@ const PATHS = `
   SELECT blockId, _id FROM path ORDER BY height DESC`;
 
 const BLOCKS = `
-  SELECT _id, datastore, substr(content, 1, ${READ_CHARACTERS}) AS content, metadata, ctime,
+  SELECT _id, substr(content, 1, ${READ_CHARACTERS}) AS content, metadata, ctime,
     is_boundary AS isBoundary, is_entry AS isEntry
   FROM block WHERE _id IN (SELECT value FROM json_each(?))`;
 

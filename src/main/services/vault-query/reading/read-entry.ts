@@ -41,6 +41,7 @@ export function readBeginningOfEntry(
   const transcript = new Transcript(reader);
   const beginning = transcript.write(title, {
     speakerAbove: placeTexts(db, [rootId], reader).get(rootId)?.speaker,
+    answered: findAnswered(db, [{ ...title, _id: rootId }], reader).get(rootId),
   });
   // That holds all of its rows.
   if (title.metadata?.includes(TABLE)) return { text: beginning, goesOn: false, restAt: 1 };

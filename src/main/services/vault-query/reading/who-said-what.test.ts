@@ -12,6 +12,7 @@ import { searchVaultTexts } from "../../search/full-text/search-vault-texts.ts";
 import { readSelectedTexts } from "../../source-selection/queries/read-selected-texts.ts";
 import { readDocumentPage } from "../documents/queries/read-document-page.ts";
 import { placeTexts } from "./place-texts.ts";
+import { readBeginningOfEntry } from "./read-entry.ts";
 
 const reader = { ...READS_EVERYTHING, ownAddress: "Ada@example.org" };
 
@@ -85,6 +86,14 @@ it("tells models and exports who said what in a chat, when, and to what", { time
   expect(texts).toMatchObject([
     { author: "Carla", date: "2024-03-01 10:05", content: "No, never!\nAnswer to “Shall we sell the boat?”" },
   ]);
+
+  // Somebody may attach a single message to a question.
+  const answer = db.get<{ _id: number; content: string; metadata: string; ctime: number }>(
+    "SELECT _id, content, metadata, ctime FROM block WHERE content = 'No, never!'",
+  )!;
+  expect(readBeginningOfEntry(db, answer, { reader, mostChars: 100 }).text).toBe(
+    "Carla, 2024-03-01 10:05, to “Shall we sell the boat?”: No, never!",
+  );
 
   // Only the find of a project's search is open to its agent.
   const passage = placeTexts(db, ids, { isForAi: true, datastoreIds: [] });
