@@ -219,7 +219,7 @@ it.each([
     [
       plan,
       changed({ start: new Date("2020-01-09T09:00:00Z") }, [plan]),
-      changed({ start: new Date("2020-01-16T03:00:00Z"), subject: "Concert" }, [
+      changed({ start: new Date("2020-01-16T03:00:00Z"), subject: "Concert", location: "Townhall" }, [
         { ...plan, name: "map.txt" },
       ]),
     ],
@@ -235,7 +235,7 @@ it.each([
     recurrence: expect.stringMatching(/^Every Thursday from 8:00 to 8:30, \(UTC\+01:00\) Amsterdam/),
     changes: [
       { start: new Date("2020-01-09T09:00:00Z"), title: "Choir" },
-      { start: new Date("2020-01-16T03:00:00Z"), title: "Concert" },
+      { start: new Date("2020-01-16T03:00:00Z"), title: "Concert", location: "Townhall" },
     ],
   });
   expect(readCalendarEvent(blocks[3]!.metadata)?.recurrence).toMatch(end);

@@ -62,6 +62,8 @@ export interface PstEmailRecord extends AnyPstRecord, PstBodies {
 /** Of a series of appointments, a single date that differs from the others. */
 export interface PstChangedDate {
   readonly startTime: Date | null;
+  readonly endTime: Date | null;
+  readonly location: string;
   readonly isAllDay: boolean;
   readonly subject: string;
 }

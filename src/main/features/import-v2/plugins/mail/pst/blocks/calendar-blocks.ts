@@ -37,9 +37,12 @@ export function buildCalendarItemBlock(event: PstCalendarRecord, sequence: numbe
 }
 
 /** As calendar files tell it. */
-function describeChange({ startTime, isAllDay, subject }: PstChangedDate, index: number) {
+function describeChange(changed: PstChangedDate, index: number) {
+  const { startTime, endTime, isAllDay, subject, location } = changed;
   const start = startTime?.toISOString();
-  return [start ?? String(index), { start, summary: subject, ...(isAllDay && { datetype: "date" }) }];
+  const end = endTime?.toISOString();
+  const facts = { start, end, summary: subject, location, ...(isAllDay && { datetype: "date" }) };
+  return [start ?? String(index), facts];
 }
 
 type Detailed = PstAppointment &

@@ -150,6 +150,8 @@ const writeDay = (time: Date | null): string =>
 export function parseChangedDate(item: PstItem, series: Parsed<PstCalendarRecord>): PstChangedDate {
   return {
     startTime: item.time("start"),
+    endTime: item.time("end"),
+    location: item.text("location"),
     isAllDay: item.flag("allDay") ?? series.isAllDay,
     subject: subjectOf(item) || series.subject,
   };
