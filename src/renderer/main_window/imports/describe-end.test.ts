@@ -50,6 +50,13 @@ it.each([
   expect(describeOutcome(run({ operation: "update", outcome }))).toBe(text);
 });
 
+it("says of a repair whether it mended anything", () => {
+  const repair = (entries: object) =>
+    run({ operation: "update", isRereading: true, outcome: { entries: { ...NOTHING, ...entries } } });
+  expect(describeOutcome(repair({ isRepair: true }))).toBe("Some texts are read better now");
+  expect(describeOutcome(repair({}))).toBe("Nothing had changed");
+});
+
 it.each([
   [{ files: 2 }, "Left out: 2 files"],
   [{ texts: 1, names: 4 }, "Left out: the text of 1 file. Of 4 files, only the names are searched"],

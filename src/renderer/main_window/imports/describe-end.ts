@@ -25,6 +25,7 @@ export function describeOutcome(run: ImportRun): string {
   const changes = describeEntryChanges(entries, datasourceName, files);
   if (changes) return durationMs === undefined ? changes : `${changes} in ${formatDuration(durationMs)}`;
   if (operation === "import" && !isContinuation) return "It held nothing to import";
+  if (entries.isRepair && nameDeed(run) === "repair") return "Some texts are read better now";
   return describeNoEntries(entries);
 }
 
