@@ -235,6 +235,7 @@ const SOURCES = {
           content: [
             { type: "thinking", thinking: "A diary, perhaps." },
             { type: "tool_use", id: "t1", name: "search", input: { query: "tides" } },
+            { type: "tool_use", id: "t2", name: "message_compose_v1", input: { body: "Dear Ann" } },
             claude.text(TEXT),
           ],
         },

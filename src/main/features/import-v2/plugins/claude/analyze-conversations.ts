@@ -12,6 +12,7 @@ import {
   resultItemsOf,
 } from "./export-records.ts";
 import { parseTime } from "./export-time.ts";
+import { readShownText } from "./read-shown-text.ts";
 import type { ClaudeSourceAnalysis, MemoriesAnalysis, ProjectsAnalysis } from "./source-analysis.ts";
 import { toolFamilyOf } from "./tool-families.ts";
 
@@ -162,8 +163,10 @@ function collectClaudeContentTypes(types: Section<"contentTypes">, conversation:
 }
 
 function collectClaudeToolUsage(usage: Section<"toolUsage">, conversation: ClaudeConversation): void {
-  for (const { type, name, is_error } of entriesIn(conversation)) {
+  for (const { type, name, input, is_error } of entriesIn(conversation)) {
     if (type === "tool_use") {
+      // It is imported as a part of the answer.
+      if (readShownText({ name, input })) continue;
       usage.totalToolUseBlocks += 1;
       countUp(usage.toolCounts, name || "unknown");
     } else if (type === "tool_result") {

@@ -1,4 +1,3 @@
-import { readObject } from "../../../../../../shared/reading/read-object.ts";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import type { AbstractBasePlugin, BlockOptions } from "../../framework/abstract-base-plugin.ts";
 import type { PluginBlockOutput } from "../../framework/plugin-block-output.ts";
@@ -19,6 +18,7 @@ import { isPlainTextFile, isRawContentFile } from "./is-raw-content-file.ts";
 import { entriesOf, extractFaithfulContent, textOf } from "./message-content.ts";
 import type { PlacedMessage } from "./placed-message.ts";
 import { MAX_PROJECT_DOC_CHILD_BLOCKS, MAX_PROJECT_DOC_CONTENT_CHARS } from "./project-blocks.ts";
+import { readShownText } from "./read-shown-text.ts";
 import type { ResourceFiles } from "./resource-files.ts";
 import { extractClaudeTurnEntity } from "./turn-entity.ts";
 import { AS_IT_STANDS, blockifyClaudeText, blockifyPart, summarize } from "./turn-text.ts";
@@ -43,8 +43,6 @@ const MAX_WHOLE_LENGTH = 20_000;
 const MAX_TITLE_LENGTH = 100;
 const MAX_SUMMARY_LENGTH = 200;
 const UNNAMED_FILE = "Untitled";
-/** They have letters, questions, recipes and the like shown in the middle of an answer. */
-const SHOWING_TOOL = /^(?:message_compose|ask_user_input|\w+_display)_v\d+$/;
 
 const WRITING_TOOLS: ReadonlySet<string> = new Set(["create_file", "str_replace"]);
 
@@ -233,7 +231,7 @@ export class MessageBlocks {
   ): PluginBlockOutput[] {
     const { id, input } = entry;
     const tool = entry.name || "unknown_tool";
-    const shown = SHOWING_TOOL.test(tool) && readObject(input);
+    const shown = readShownText(entry);
     if (shown) return [this.#createShownText(shown, turn, entryIndex, position)];
     const text = typeof input === "string" ? input : JSON.stringify(input ?? undefined, null, 2);
     const letter = WRITING_TOOLS.has(tool) ? readLetter(parseRecord(text) ?? {}) : undefined;

@@ -3,6 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
 import { listPartFolders } from "../../../../features/import-v2/plugins/claude/export-parts.ts";
+import { readShownText } from "../../../../features/import-v2/plugins/claude/read-shown-text.ts";
 import { buildInventory, NO_RESOURCES } from "../build-inventory.ts";
 import { countElements, sumCounts } from "../count-elements.ts";
 import { countMarkdownComponents } from "../count-markdown-components.ts";
@@ -69,7 +70,7 @@ function detectExportFormat(folders: readonly string[], [first]: readonly PlainR
 function readConversation({ uuid, name, chat_messages, created_at, updated_at }: PlainRecord) {
   const messages = recordsIn(chat_messages);
   const items = messages.flatMap(({ content }) => recordsIn(content));
-  const countOf = (kind: string) => items.filter(({ type }) => type === kind).length;
+  const countOf = (kind: string) => items.filter((item) => item.type === kind && !readShownText(item)).length;
   const _rawContent = messages.flatMap(readTexts).join("\n");
   const uploads = messages.flatMap(findUploads);
   const record = {
