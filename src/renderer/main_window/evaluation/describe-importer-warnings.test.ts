@@ -14,6 +14,12 @@ it.each([
   ["PDF_PARSE_FAILED", "a.pdf (May): No password given", undefined, /^“a.pdf \(May\)” is protected/],
   ["BLOCKIFY_FAILED", "Failed to blockify 'it's.pdf'; imported.", "No password given", /^“it's.pdf” is prot/],
   ["BLOCKIFY_SKIPPED", "Inline blockification of 'a.csv' produced no blocks.", undefined, /too many rows/],
+  [
+    "ICS_FILE_READ_ERROR",
+    "Failed to read or parse ICS file: a.ics",
+    undefined,
+    /^“a.ics” could not be read\.$/,
+  ],
   ["OTHER", "One page is odd", undefined, /^One page is odd\.$/],
 ])("says for people what %s means by “%s”", (code, message, cause, told) => {
   expect(tell({ code, message, ...(cause && { cause }) })).toEqual([expect.stringMatching(told)]);

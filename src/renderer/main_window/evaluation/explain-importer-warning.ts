@@ -19,6 +19,7 @@ const TOO_MANY_ROWS: DocumentTrouble = {
 const PDF = /^(.+?\.pdf(?: \(.+?\))?): /s;
 const WORD = /^[^:]+: (.+?\.docx?) \(/s;
 const IN_FOLDER = /^[^']+'(.+)'[^']+$/s;
+const CALENDAR = /^[^:]+: (.+)$/s;
 
 /** Warnings about one document each, and how they name it. Where no trouble is set, their words tell it. */
 const OF_DOCUMENTS: Readonly<Record<string, readonly [name: RegExp, trouble?: DocumentTrouble]>> = {
@@ -27,6 +28,7 @@ const OF_DOCUMENTS: Readonly<Record<string, readonly [name: RegExp, trouble?: Do
   PDF_READ_FAILED: [PDF, UNREADABLE],
   PDF_SIZE_LIMIT_EXCEEDED: [PDF, TOO_LARGE],
   WORD_PARSE_ERROR: [WORD],
+  ICS_FILE_READ_ERROR: [CALENDAR, UNREADABLE],
   BLOCKIFY_FAILED: [IN_FOLDER],
   BLOCKIFY_SKIPPED: [IN_FOLDER],
   BLOCKIFY_SKIPPED_OVER_BUDGET: [IN_FOLDER, TOO_LARGE],
