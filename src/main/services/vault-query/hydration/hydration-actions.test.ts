@@ -53,6 +53,25 @@ it("tells nothing of blocks that the caller may not see", async () => {
   }
 });
 
+it("says of an appointment whether its calendar tells more than when and where it is", async () => {
+  const { addBlock, hydrate } = await start();
+  const start_datetime = "2024-03-01T10:00:00.000Z";
+  const addEvent = (details: object) =>
+    addBlock("Meeting", {
+      metadata: JSON.stringify({
+        entity: { type: "Event", properties: { start_datetime, ...details } },
+        original: { start: start_datetime },
+      }),
+    });
+  const described = addEvent({ description: "Join: https://example.org/meeting" });
+  const plain = addEvent({ location: "Town hall" });
+  const { hits } = (await hydrate("content", [described, plain])) as Answer;
+  expect(hits).toEqual([
+    expect.objectContaining({ id: described, goesOn: true }),
+    expect.not.objectContaining({ goesOn: true }),
+  ]);
+});
+
 it("reads whole texts with their annotations, as far as these are sound", async () => {
   const { addBlock, hydrate } = await start();
   const long = "x".repeat(241);
