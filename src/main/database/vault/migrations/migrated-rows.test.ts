@@ -217,57 +217,6 @@ describe("version 42", () => {
 });
 
 describe("version 44", () => {
-  it("finds what one reads, and leaves alone what a project's documents keep beside their text", async () => {
-    const vault = vaultBefore(44);
-    addRow(vault, "datastore", { _id: 2, guid: "book", datasource: 1, source_domain: "project" });
-    addRow(vault, "datastore", { _id: 3, guid: "early book", datasource: 1 });
-    addRow(vault, "project", { _id: 1, datastore_id: 3 });
-    const addText = (content: string, property_text: string, metadata: object, more: object = {}) =>
-      addBlock(vault, { content, property_text, metadata: JSON.stringify(metadata), ...more });
-    const properties = { sender_name: "Ann", sender: "user5", platform: "telegram", variant: "text" };
-    const message = addText("See you", "Ann\nuser5\ntelegram\ntext", { entity: { properties } });
-    const clause = addText("Rent", "", { original: { wordAst: { list: { label: "2.2" } } } });
-    const callout = addText("Wear shoes", "", { blockType: "callout", title: "Slippery deck" });
-    const post = addText(
-      "Salt &amp; pepper",
-      "",
-      { processed_data: { blockType: "tweet", datasource: "x-twitter" } },
-      { annotations_text: "\uFFFCSalt & pepper" },
-    );
-    const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
-    const earlyParagraph = addText("Preface", "# Preface", { entity: { properties } }, { datastore: 3 });
-    addText("a.md", "local", {}, { datastore: 2, source_uid: "agent-workspace:a.md" });
-
-    await migrateTo(44, vault);
-
-    const find = (text: string) =>
-      vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
-    expect(
-      ["Ann", "text", "local", "2.2", "slippery", "salt & pepper", "# Chapter", "# Preface"].map(find),
-    ).toEqual([[message], [], [], [clause], [callout], [post], [paragraph], [earlyParagraph]]);
-  });
-
-  it("finds blocks by their properties, whatever their columns hold", async () => {
-    const vault = vaultBefore(44);
-    const metadata = [null, "null", "[1]", "{broken", '{"entity":{"properties":["apple"]}}', '"apple"'];
-    for (const text of metadata) addBlock(vault, { content: "", metadata: text });
-    const metadataOfChatgpt = '{"processed_data":{"datasource":"chatgpt"}}';
-    const bytes = addBlock(vault, { content: Buffer.from("pear"), metadata: metadataOfChatgpt });
-    // More than are read at once.
-    vault.transaction(() => {
-      for (let id = 1001; id <= 3500; id += 1) {
-        const described = `{"entity":{"properties":{"title":"apple ${id}"}}}`;
-        addBlock(vault, { _id: id, content: "", metadata: described });
-      }
-    });
-
-    await migrateTo(44, vault);
-
-    expect(vault.get("SELECT count(*) AS found FROM fts_block('apple')")).toEqual({ found: 2500 });
-    expect(vault.all("SELECT rowid FROM fts_block('\"apple 3500\"')")).toEqual([{ rowid: 3500 }]);
-    expect(vault.all("SELECT rowid FROM fts_block('pear')")).toEqual([{ rowid: bytes }]);
-  });
-
   it("counts the entries of imports whose sources still hold just what they brought", async () => {
     const vault = vaultBefore(44);
     for (const [_id, guid] of [
@@ -310,5 +259,80 @@ describe("version 44", () => {
       null,
     ]);
     expect(read("event_update")).toEqual(['{"entries":{"added":0,"changed":0,"removed":0}}', null]);
+  });
+});
+
+describe("version 45", () => {
+  it("finds what one reads, and leaves alone what a project's documents keep beside their text", async () => {
+    const vault = vaultBefore(45);
+    addRow(vault, "datastore", { _id: 2, guid: "book", datasource: 1, source_domain: "project" });
+    addRow(vault, "datastore", { _id: 3, guid: "early book", datasource: 1 });
+    addRow(vault, "project", { _id: 1, datastore_id: 3 });
+    const addText = (content: string, property_text: string, metadata: object, more: object = {}) =>
+      addBlock(vault, { content, property_text, metadata: JSON.stringify(metadata), ...more });
+    const properties = { sender_name: "Ann", sender: "user5", platform: "telegram", variant: "text" };
+    const message = addText("See you", "Ann\nuser5\ntelegram\ntext", { entity: { properties } });
+    const clause = addText("Rent", "", { original: { wordAst: { list: { label: "2.2" } } } });
+    const callout = addText("Wear shoes", "", { blockType: "callout", title: "Slippery deck" });
+    const post = addText(
+      "Salt &amp; pepper",
+      "",
+      { processed_data: { blockType: "tweet", datasource: "x-twitter" } },
+      { annotations_text: "\uFFFCSalt & pepper" },
+    );
+    const paragraph = addText("Chapter", "# Chapter", { entity: { properties } }, { datastore: 2 });
+    const earlyParagraph = addText("Preface", "# Preface", { entity: { properties } }, { datastore: 3 });
+    addText("a.md", "local", {}, { datastore: 2, source_uid: "agent-workspace:a.md" });
+
+    await migrateTo(45, vault);
+
+    const find = (text: string) =>
+      vault.all<{ rowid: number }>(`SELECT rowid FROM fts_block('"${text}"')`).map(({ rowid }) => rowid);
+    expect(
+      ["Ann", "text", "local", "2.2", "slippery", "salt & pepper", "# Chapter", "# Preface"].map(find),
+    ).toEqual([[message], [], [], [clause], [callout], [post], [paragraph], [earlyParagraph]]);
+  });
+
+  it("finds blocks by their properties, whatever their columns hold", async () => {
+    const vault = vaultBefore(45);
+    const metadata = [null, "null", "[1]", "{broken", '{"entity":{"properties":["apple"]}}', '"apple"'];
+    for (const text of metadata) addBlock(vault, { content: "", metadata: text });
+    const metadataOfChatgpt = '{"processed_data":{"datasource":"chatgpt"}}';
+    const bytes = addBlock(vault, { content: Buffer.from("pear"), metadata: metadataOfChatgpt });
+    // More than are read at once.
+    vault.transaction(() => {
+      for (let id = 1001; id <= 3500; id += 1) {
+        const described = `{"entity":{"properties":{"title":"apple ${id}"}}}`;
+        addBlock(vault, { _id: id, content: "", metadata: described });
+      }
+    });
+
+    await migrateTo(45, vault);
+
+    expect(vault.get("SELECT count(*) AS found FROM fts_block('apple')")).toEqual({ found: 2500 });
+    expect(vault.all("SELECT rowid FROM fts_block('\"apple 3500\"')")).toEqual([{ rowid: 3500 }]);
+    expect(vault.all("SELECT rowid FROM fts_block('pear')")).toEqual([{ rowid: bytes }]);
+  });
+
+  it("notes from which source each item of a collection came", async () => {
+    const vault = vaultBefore(45);
+    addRow(vault, "datastore", { _id: 2, guid: "notes", datasource: 1 });
+    addRow(vault, "datastore", { _id: 3, guid: "going", datasource: 1, status: "deleting" });
+    for (const [datastore, names] of Object.entries({ 2: ["own", "shared"], 1: ["shared"], 3: ["lost"] })) {
+      for (const source_uid of names) addBlock(vault, { datastore: Number(datastore), source_uid });
+    }
+    const collection_id = addRow(vault, "vault_collection", { guid: "plums" });
+    for (const block_source_uid of ["own", "shared", "lost"]) {
+      addRow(vault, "vault_collection_item", { collection_id, block_source_uid });
+    }
+
+    await migrateTo(45, vault);
+
+    const sql = "SELECT block_source_uid AS name, datastore_id AS source FROM vault_collection_item";
+    expect(vault.all(sql)).toEqual([
+      { name: "own", source: 2 },
+      { name: "shared", source: 1 },
+      { name: "lost", source: null },
+    ]);
   });
 });

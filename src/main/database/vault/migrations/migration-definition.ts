@@ -35,7 +35,7 @@ export const VAULT_MIGRATION_WEIGHTS: Readonly<Record<number, number>> = {
   20: 4,
   23: 2,
   24: 2,
-  44: 10,
+  45: 10,
 };
 export const VAULT_MIGRATIONS_REQUIRING_BACKUP: ReadonlySet<number> = new Set([5, 6, 8, 10, 23]);
 /** These open a transaction of their own. */

@@ -46,6 +46,7 @@ import {
 } from "./steps/organisation-steps.ts";
 import { rebuildBlockTable } from "./steps/rebuild-block-table.ts";
 import {
+  findWhatIsShown,
   indexBlockProperties,
   indexBlockText,
   indexReadableText,
@@ -102,6 +103,7 @@ export const VAULT_MIGRATIONS: readonly VaultMigration[] = [
   dropReportsOfDeletedDatastores,
   readMessagesOfX,
   findEntriesByTheirWords,
+  findWhatIsShown,
   ...ADDED_TABLES.map(addTables),
 ].toSorted((a, b) => a.version - b.version);
 

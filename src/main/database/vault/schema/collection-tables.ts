@@ -1,6 +1,7 @@
 import type { TableDefinition } from "../../tables/table-definition.ts";
 import {
   INTEGER,
+  outlives,
   ownedBy,
   REQUIRED_INTEGER,
   REQUIRED_TEXT,
@@ -43,6 +44,8 @@ export const vaultCollectionItem: TableDefinition = {
     tombstoned_at: INTEGER,
     added_at: REQUIRED_INTEGER,
     added_by_actor: REQUIRED_TEXT,
+    /** The source from which the entry was put in, where that is known. */
+    datastore_id: outlives("datastore"),
   },
   unique: [["collection_id", "block_source_uid"]],
   indexes: {

@@ -67,7 +67,7 @@ const REFERENCES: readonly Reference[] = [
   {
     table: "vault_collection_item",
     name: "block_source_uid",
-    others: "collection_id, position, state, tombstoned_at, added_at, added_by_actor",
+    others: "collection_id, position, state, tombstoned_at, added_at, added_by_actor, datastore_id",
   },
   {
     table: "project_scope_search_blocks",

@@ -2,9 +2,9 @@ import { NO_ENTRY_CHANGES } from "../../../../../../shared/imports/entry-changes
 import type { QueryConnection } from "../../../connection/query-connection.ts";
 import { addMissingColumns } from "../../../migration/table-changes.ts";
 import { countEntries } from "../../count-entries.ts";
+import { dropBlockFullText } from "../../schema/drop-block-full-text.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { nameEntriesOfBlocks } from "./name-entries-of-blocks.ts";
-import { renewSearchedWords, renewTextIndex } from "./renew-searched-words.ts";
 
 interface LoneImport {
   readonly eventId: number;
@@ -29,12 +29,11 @@ export const findEntriesByTheirWords = defineVaultMigration({
   version: 44,
   description:
     "Entries are found by the words that one reads in them, and imports tell how many they brought",
-  renewsTextIndex: true,
   up(connection) {
     addMissingColumns(connection, "block", ["searched_text TEXT"]);
     nameEntriesOfBlocks(connection);
-    renewSearchedWords(connection);
-    renewTextIndex(connection);
+    // Version 45 fills it.
+    dropBlockFullText(connection);
     countEntriesOfImports(connection);
   },
 });

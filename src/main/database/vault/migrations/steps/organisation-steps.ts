@@ -100,6 +100,18 @@ export const nameSourcesOfFinds = defineVaultMigration({
   },
 });
 
+/** Until then, an item meant whatever entry has its name, most likely that of the oldest source. */
+export function nameSourcesOfItems(connection: QueryConnection): void {
+  addMissingColumns(connection, "vault_collection_item", [
+    "datastore_id INTEGER REFERENCES datastore(_id) ON DELETE SET NULL",
+  ]);
+  connection.run(`
+    UPDATE vault_collection_item SET datastore_id = (
+      SELECT min(datastore._id) FROM block CROSS JOIN datastore ON datastore._id = block.datastore
+      WHERE block.source_uid = block_source_uid AND datastore.status <> 'deleting')
+    WHERE datastore_id IS NULL`);
+}
+
 const FORMER_SEARCH_BLOCKS: TableDefinition = {
   ...withoutColumns(projectScopeSearchBlocks, "datastore_id"),
   primaryKey: ["project_id", "block_source_uid"],

@@ -3,6 +3,8 @@ import { dropBlockFullText } from "../../schema/drop-block-full-text.ts";
 import { VAULT_INDEXES } from "../../schema/vault-indexes.ts";
 import { defineVaultMigration } from "../define-vault-migration.ts";
 import { rebuildEarlyFullText } from "./early-full-text.ts";
+import { nameSourcesOfItems } from "./organisation-steps.ts";
+import { renewSearchedWords, renewTextIndex } from "./renew-searched-words.ts";
 
 export const indexBlockText = defineVaultMigration({
   version: 1,
@@ -21,7 +23,7 @@ export const indexBlockProperties = defineVaultMigration({
   description: "Entity properties of blocks are searchable",
   up(connection) {
     addMissingColumns(connection, "block", ["property_text TEXT NOT NULL DEFAULT ''"]);
-    // Version 44 fills it.
+    // Version 45 fills it.
     rebuildEarlyFullText(connection);
   },
   down: (connection) => rebuildEarlyFullText(connection, ["annotations_text"]),
@@ -30,7 +32,7 @@ export const indexBlockProperties = defineVaultMigration({
 export const indexReadableText = defineVaultMigration({
   version: 39,
   description: "Notes and articles are found by what one reads in them, not by their markup",
-  // Version 44 builds it anew, as for the next two steps.
+  // Version 45 builds it anew, as for the next steps.
   up: (connection) => void dropBlockFullText(connection),
 });
 
@@ -48,4 +50,16 @@ export const readMessagesOfX = defineVaultMigration({
   version: 43,
   description: "Links in messages from X are read as where they lead",
   up: (connection) => void dropBlockFullText(connection),
+});
+
+export const findWhatIsShown = defineVaultMigration({
+  version: 45,
+  description: "Entries are found by what is shown of them, and items of collections know their source",
+  renewsTextIndex: true,
+  up(connection) {
+    nameSourcesOfItems(connection);
+    dropBlockFullText(connection);
+    renewSearchedWords(connection);
+    renewTextIndex(connection);
+  },
 });

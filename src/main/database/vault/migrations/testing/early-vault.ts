@@ -15,6 +15,9 @@ export function buildEarlyVault(connection: QueryConnection, version: number): v
     applyVaultMigration(migration, databaseApi, "");
   }
   if (version < 35 && hasTable(connection, "fts_block")) indexOnEveryUpdate(connection);
+  if (version < 45 && hasTable(connection, "vault_collection_item")) {
+    connection.run("ALTER TABLE vault_collection_item DROP COLUMN datastore_id");
+  }
 }
 
 /** Fills every table that the vault has, as far as its version knows the columns. */
