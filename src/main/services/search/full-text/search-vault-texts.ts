@@ -9,10 +9,10 @@ import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts"
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
 import { buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
 import { findContinued } from "../../vault-query/reading/continue-texts.ts";
-import { joinRepetitions } from "../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
+import { findHits } from "./find-hits.ts";
 import { findMatchedPlaces } from "./find-matched-places.ts";
 import { findTexts } from "./find-texts.ts";
 import type { PageRange } from "./search-matches.ts";
@@ -82,11 +82,11 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
     const search = { query, scope: allOf([isThere, isInTime]), isByDatastore };
     return findTexts(db, { ...search, inDeletion: visible ? [] : [...hidden] }, [], page);
   };
-  const found = find(allOf(times.map(buildTimeCondition)), { limit, offset });
-  const { ranked, totalCount, terms, normalizations } = found;
+  const isInTime = allOf(times.map(buildTimeCondition));
+  const hits = findHits(db, (page) => find(isInTime, page), { limit, offset });
+  const { ranks, terms, hasMore, normalizations } = hits;
   const isUndated = buildUndatedCondition(times);
-  const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
-  const ids = joinRepetitions(db, [...ranks.keys()]);
+  const ids = [...ranks.keys()];
   const places = placeTexts(db, ids, request.reader, terms);
   const blocks = fetchBlocksById(db.raw, ids);
   const continued = findContinued(db, ids, request.reader);
@@ -100,7 +100,7 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
       }),
       place: places.get(stored.block._id)!,
     })),
-    hasMore: offset + ranked.length < totalCount && ranked.length > 0,
+    hasMore,
     scannedDatastoreIds,
     normalizations,
     isUndatedLeftOut: isUndated !== undefined && find(isUndated, FIRST_ONE).totalCount > 0,

@@ -173,6 +173,23 @@ it("narrows by time, pages, and says why it stops", async () => {
   expect(all).toMatchObject({ limitations: [], summary: { pageCount: 3, returnedCount: 25 } });
 });
 
+it("gives each message once, though what repeats it comes pages later", async () => {
+  const { addBlock, search } = await startSearch();
+  const metadata = JSON.stringify({ entity: { type: "Turn", subtype: "user" } });
+  for (let index = 0; index < 30; index += 1) {
+    // Whoever has sent it stands there too, so it ranks below its paragraph.
+    const message = addBlock(`Harbour ${index}`, { metadata, property_text: "Anna Lee" });
+    addBlock(`Harbour ${index}`, { container: message });
+  }
+  const first = await search({ query: "harbour" });
+  expect(first.summary).toMatchObject({ returnedCount: 20, hasMore: true });
+  const rest = await search({ query: "harbour", cursor: first.summary?.nextCursor });
+  expect(rest.summary).toMatchObject({ returnedCount: 10, hasMore: false });
+  expect(new Set([...first.hits, ...rest.hits].map(({ snippet }) => snippet)).size).toBe(30);
+  const all = await search({ query: "harbour", limit: 7, paginationMode: "exhaustive" });
+  expect(all.summary).toMatchObject({ returnedCount: 30, hasMore: false });
+});
+
 it("refuses what it doesn't understand", async () => {
   const { search } = await startSearch();
   const predicate = { type: "datastore-in", datastoreIds: [1] };

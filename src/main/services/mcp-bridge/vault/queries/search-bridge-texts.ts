@@ -4,12 +4,12 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import type { SqlCondition } from "../../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
+import { findHits } from "../../../search/full-text/find-hits.ts";
 import { findMatchedPlaces } from "../../../search/full-text/find-matched-places.ts";
 import { findTexts } from "../../../search/full-text/find-texts.ts";
 import { type Excerpt, takeExcerpt } from "../../../search/full-text/take-excerpt.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { markContinued } from "../../../vault-query/reading/continue-texts.ts";
-import { joinRepetitions } from "../../../vault-query/reading/find-repetitions.ts";
 import { placeTexts } from "../../../vault-query/reading/place-texts.ts";
 
 export interface BridgeTextRequest {
@@ -43,9 +43,9 @@ export function searchBridgeTexts(
   if (projectId !== undefined && !scope) return NOTHING;
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
   const search = { query, scope, isByDatastore: !scope, inDeletion };
-  const { ranked, totalCount, terms, normalizations } = findTexts(db, search, [], { limit, offset });
-  const ranks = new Map(ranked.map(({ _id, rank }) => [_id, rank]));
-  const ids = joinRepetitions(db, [...ranks.keys()]);
+  const hits = findHits(db, (page) => findTexts(db, search, [], page), { limit, offset });
+  const { ranks, terms, hasMore, normalizations } = hits;
+  const ids = [...ranks.keys()];
   const places = placeTexts(db, ids, reader, terms);
   const blocks = markContinued(db, fetchBlocksById(db.raw, ids), reader);
   return {
@@ -55,7 +55,7 @@ export function searchBridgeTexts(
       ...takeExcerpt(block, findMatchedPlaces(block, terms), terms),
       score: Math.abs(ranks.get(block._id)!),
     })),
-    hasMore: ranked.length > 0 && offset + ranked.length < totalCount,
+    hasMore,
     normalizations,
   };
 }
