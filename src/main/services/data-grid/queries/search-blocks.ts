@@ -18,7 +18,7 @@ import { countFoundEntries } from "./count-found-entries.ts";
 import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { loadBlocks } from "./load-blocks.ts";
 import { loadNameLookupContext } from "./name-lookup-context.ts";
-import { buildSearchScope } from "./search-scope.ts";
+import { buildSearchScope, buildTimeRange } from "./search-scope.ts";
 import { OWN_TIME } from "./time-condition.ts";
 import { toUiBlockBatch } from "./ui-block.ts";
 
@@ -34,13 +34,15 @@ export function executeFTSSearch(db: QueryConnection, request: FtsSearchRequest)
   const { query, sorts, pagination, filters = {}, snippetColumn = 0, snippetTokens = 32 } = request;
   const { highlightStart = "<mark>", highlightEnd = "</mark>" } = request;
   const columnSorts = sorts.map(({ field, direction }) => ({ field: toBlockColumn(field), direction }));
-  const scope = buildSearchScope(db, filters);
+  const { timeRange, ...places } = filters;
+  const scope = buildSearchScope(db, places);
   if (scope === null) return { data: [], totalCount: 0, hasMore: false };
   checkFtsSorts(columnSorts.filter(({ field }) => field !== OWN_TIME));
   const search = {
     query,
     scope,
-    isByDatastore: !filters.timeRange,
+    isInTime: buildTimeRange(timeRange),
+    isByDatastore: true,
     inDeletion: findDatastoresInDeletion(db),
     isForPeople: request.isForPeople ?? false,
     ...(request.finds && { finds: request.finds }),

@@ -16,7 +16,7 @@ export function buildSearchScope(
   return allOf([
     wantedDatastores.length > 0 ? isAmong("block.datastore", wantedDatastores) : undefined,
     ofDatasources && isAmong("block.datastore", ofDatasources),
-    timeRange && isWithin(timeRange),
+    buildTimeRange(timeRange),
   ]);
 }
 
@@ -29,7 +29,10 @@ function findDatastores(db: QueryConnection, datasourceNames: readonly string[])
   return datastores.map(({ _id }) => _id);
 }
 
-function isWithin({ start, end, field }: NonNullable<SearchFilters["timeRange"]>): MaybeCondition {
+/** The same for the times alone. */
+export function buildTimeRange(timeRange: SearchFilters["timeRange"]): MaybeCondition {
+  if (!timeRange) return undefined;
+  const { start, end, field } = timeRange;
   const isKnown = field === "mtime" || field === OWN_TIME;
   return buildTimeCondition({ field: isKnown ? field : "ctime", operator: "between", value: [start, end] });
 }

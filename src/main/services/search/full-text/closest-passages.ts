@@ -6,6 +6,8 @@ export interface WordsInPassage {
   readonly time: number;
   /** Title and people belong to all that an entry holds, whenever it was written. */
   readonly isTitle: boolean;
+  /** Not where somebody asks for another time: then it only counts for what else the entry holds. */
+  readonly isFind: boolean;
 }
 
 export interface ClosestPassages {
@@ -22,7 +24,10 @@ interface Span {
 
 const MOST_WORDS = 32;
 
-/** Of what an entry holds, the fewest passages with all words that were written closest to each other; none if one is missing. */
+/**
+ * Of what an entry holds, the fewest passages with all words that were written closest to each other; none if one is
+ * missing, or if nothing of it is a find.
+ */
 export function findClosestPassages(
   held: readonly WordsInPassage[],
   words: number,
@@ -36,8 +41,17 @@ export function findClosestPassages(
   const near = held.filter(
     (passage) => isOfAnyTime(passage) || (passage.time >= from && passage.time <= until),
   );
-  return { passages: chooseFewest(near, words), spreadMs: until - from, latest: until };
+  const chosen = chooseFewest(near, words).filter(({ isFind }) => isFind);
+  const passages = chosen.length > 0 ? chosen : findNewest(held);
+  return passages.length > 0 ? { passages, spreadMs: until - from, latest: until } : undefined;
 }
+
+/** Where the title says it all, whatever somebody wrote below it in the time that is asked for. */
+const findNewest = (held: readonly WordsInPassage[]): WordsInPassage[] =>
+  held
+    .filter(({ isFind }) => isFind)
+    .toSorted((one, other) => other.time - one.time)
+    .slice(0, 1);
 
 const isOfAnyTime = ({ isTitle, time }: WordsInPassage): boolean => isTitle || time === 0;
 

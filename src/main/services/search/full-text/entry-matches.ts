@@ -21,6 +21,7 @@ interface PlacedBlock {
 
 interface VisiblePassage extends PlacedBlock {
   readonly time: number;
+  readonly isFind: number;
 }
 
 /** Knows how a word may be spelled, in some entries or all. */
@@ -58,7 +59,7 @@ export function findEntryMatches(
   }
   const all = allBitsOf(lists.length);
   const found = readHeldWords(db, search, lists, entries!).flatMap((held) => {
-    const isFoundAlready = held.some((passage) => passage.words === all);
+    const isFoundAlready = held.some(({ words, isFind }) => isFind && words === all);
     const closest = isFoundAlready ? undefined : findClosestPassages(held, all);
     return closest ? { ...closest, others: listOthersBelowTitle(held, closest, all) } : [];
   });
@@ -76,7 +77,7 @@ function listOthersBelowTitle(
   if (!title) return [];
   const chosen = new Set(passages);
   return held
-    .filter((passage) => (passage.words | title.words) === words && !chosen.has(passage))
+    .filter((passage) => passage.isFind && (passage.words | title.words) === words && !chosen.has(passage))
     .toSorted((one, other) => other.time - one.time)
     .map(({ _id }) => _id);
 }
@@ -97,7 +98,7 @@ export function findNearMatches(
     const frequency = Math.min(estimateFrequency(db, word), rowCount);
     // What is common only tells which of the others are better.
     const isCommon = entries.size > 0 && frequency > COMMON_FREQUENCY;
-    const found = findHolders(db, word, isCommon ? entries : undefined, search.scope);
+    const found = findHolders(db, word, isCommon ? entries : undefined, buildPassageScope(search));
     if (found.length === 0) continue;
     rarities.push(Math.log(1 + rowCount / (isCommon ? frequency : found.length)));
     for (const { entry } of found) entries.add(entry);
@@ -106,7 +107,8 @@ export function findNearMatches(
   const found = readHeldWords(db, search, lists, entries).flatMap((passages) => {
     const held = passages.reduce((bits, passage) => bits | passage.words, 0);
     const worth = rarities.reduce((sum, rarity, index) => sum + (held & (1 << index) ? rarity : 0), 0);
-    return { ...findClosestPassages(passages, held)!, worth };
+    const closest = findClosestPassages(passages, held);
+    return closest ? { ...closest, worth } : [];
   });
   const most = found.reduce((best, { worth }) => Math.max(best, worth), 0);
   return found
@@ -165,8 +167,8 @@ function readHeldWords(
     }
   }
   const passages = new Map<number, WordsInPassage[]>();
-  for (const { _id, entry, time } of readVisible(db, search, [...held.keys()])) {
-    const passage = { _id, time, words: held.get(_id)!, isTitle: _id === entry };
+  for (const { _id, entry, time, isFind } of readVisible(db, search, [...held.keys()])) {
+    const passage = { _id, time, words: held.get(_id)!, isTitle: _id === entry, isFind: isFind !== 0 };
     const known = passages.get(entry);
     if (known) known.push(passage);
     else passages.set(entry, [passage]);
@@ -179,13 +181,19 @@ function readVisible(
   search: PassageSearch,
   ids: readonly number[],
 ): readonly VisiblePassage[] {
-  const isVisible = allOf([search.scope, isFindable(search)]);
+  const isVisible = allOf([buildPassageScope(search), isFindable(search)]);
   const query = sql<VisiblePassage>`
-    SELECT block._id, held.entry, ${sql.raw(ownTime("block"))} AS time
+    SELECT block._id, held.entry, ${sql.raw(ownTime("block"))} AS time,
+      ${search.isInTime ?? sql`true`} AS isFind
     FROM json_each(${JSON.stringify(ids)}) AS wanted
       CROSS JOIN block_entry AS held ON held.block = wanted.value CROSS JOIN block ON block._id = wanted.value
     WHERE ${isVisible}`;
   return readSummary(db, query.compile(db.compose));
+}
+
+/** For a row of `block`, and that of `held` which names its entry. */
+function buildPassageScope({ scope, isInTime }: PassageSearch): MaybeCondition {
+  return allOf([scope, isInTime && anyOf([isInTime, sql`held.entry = held.block`])]);
 }
 
 function compareCloseness(one: ClosestPassages, other: ClosestPassages): number {

@@ -116,6 +116,27 @@ describe("a search for words that stand in several passages", () => {
     ]);
   });
 
+  it("finds what was written in a time together with its title, which may be older", () => {
+    const vault = createVault();
+    const inJune = (text: string) => ({ text, time: JUNE + DAY_MS });
+    const inJanuary = JUNE - 150 * DAY_MS;
+    const early = (text: string) => ({ text, time: inJanuary });
+    addEntry(
+      vault,
+      "Verandah renovation",
+      [early("Which tiles?"), inJune("Tiles have come"), inJune("Rain")],
+      inJanuary,
+    );
+    addEntry(vault, "The verandah’s tiles", [inJune("Grout"), early("Tiles")], inJanuary);
+    addEntry(vault, "Our verandah", [early("Tiles"), inJune("A verandah needs a roof")], inJanuary);
+    const search = { isInTime: sql<never>`block.ctime >= ${JUNE}` };
+    expect(find(vault, "verandah tiles", search)).toEqual(["Tiles have come"]);
+    expect(find(vault, "verandah tiles grout", search)).toEqual(["Grout"]);
+    expect(find(vault, "verandah’s grout nowhere", { ...search, finds: "near" })).toEqual(["Grout"]);
+    expect(find(vault, "renovation verandah", search)).toEqual([]);
+    expect(find(vault, "our verandah", search)).toEqual(["A verandah needs a roof"]);
+  });
+
   it("counts and pages through passages and entries as one list, also where they are sorted", () => {
     const vault = createVault();
     for (let index = 0; index < 5; index += 1) {

@@ -2,7 +2,7 @@ import { type CompiledQuery, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { remember } from "../../data-grid/queries/read-summary.ts";
-import { allOf } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { explainFailure } from "./explain-failure.ts";
 import { areWords, findOtherAccents } from "./find-other-accents.ts";
 import { findInPortions, takesLongToRank } from "./portioned-matches.ts";
@@ -16,7 +16,10 @@ import {
 import { planSearch, toExpression } from "./search-plan.ts";
 import type { SearchTree } from "./search-tree.ts";
 
-export type PassageSearch = Omit<BlockSearch, "expression">;
+export interface PassageSearch extends Omit<BlockSearch, "expression"> {
+  /** In which time a find has to lie. The title of its entry, and the people there, count whenever they were written. */
+  readonly isInTime?: MaybeCondition;
+}
 
 export interface PassageSummary {
   readonly totalCount: number;
@@ -63,11 +66,11 @@ function rememberSummary(
 /** Tells one search from others, for what is remembered of it. */
 export function nameSearch(
   db: QueryConnection,
-  { scope, inDeletion = [], isForPeople = false }: PassageSearch,
+  { scope, isInTime, inDeletion = [], isForPeople = false }: PassageSearch,
   typed: SearchTree,
 ): CompiledQuery {
   const search = JSON.stringify([typed, inDeletion, isForPeople]);
-  return sql`${search} ${scope ?? sql``}`.compile(db.compose);
+  return sql`${search} ${scope ?? sql``}, ${isInTime ?? sql``}`.compile(db.compose);
 }
 
 function findPage(
@@ -105,8 +108,9 @@ function findMatchPage(
   page: PageRange,
 ): MatchPage {
   const { indexed, condition } = planSearch(db, tree);
-  const scope = allOf([search.scope, condition]);
-  const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !condition };
+  const others = allOf([search.isInTime, condition]);
+  const scope = allOf([search.scope, others]);
+  const narrowed = { ...search, scope, isByDatastore: Boolean(search.isByDatastore) && !others };
   if (sorts.length > 0) {
     return indexed
       ? findMatches(db, { ...narrowed, expression: toExpression(indexed) }, sorts, page)

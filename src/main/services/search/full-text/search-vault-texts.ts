@@ -78,8 +78,7 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const isThere = hasPassages ? anyOf([isWithin, isAmong("block._id", passages)]) : isWithin;
   const { query, limit, offset, times = [] } = request;
   const find = (isInTime: MaybeCondition, page: PageRange) => {
-    const isByDatastore = !hasPassages && !isInTime;
-    const search = { query, scope: allOf([isThere, isInTime]), isByDatastore };
+    const search = { query, scope: isThere, isInTime, isByDatastore: !hasPassages };
     return findTexts(db, { ...search, inDeletion: visible ? [] : [...hidden] }, [], page);
   };
   const isInTime = allOf(times.map(buildTimeCondition));

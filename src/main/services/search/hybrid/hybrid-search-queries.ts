@@ -7,7 +7,7 @@ import { withReadableContent } from "../../../database/vault/readable-content.ts
 import { TABLE_PART } from "../../../database/vault/schema/vault-indexes.ts";
 import { loadBlocks } from "../../data-grid/queries/load-blocks.ts";
 import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-context.ts";
-import { buildSearchScope } from "../../data-grid/queries/search-scope.ts";
+import { buildSearchScope, buildTimeRange } from "../../data-grid/queries/search-scope.ts";
 import { OWN_TIME } from "../../data-grid/queries/time-condition.ts";
 import { toUiBlockBatch } from "../../data-grid/queries/ui-block.ts";
 import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
@@ -105,10 +105,12 @@ export const HYBRID_SEARCH_QUERIES = {
 
 function findWordHits(db: QueryConnection, { query, limit, filters = {}, reader }: WordSearch): WordAnswer {
   const inDeletion = [...findHiddenDatastores(db.raw, reader)];
+  const { timeRange, ...places } = filters;
   const search = {
     query,
-    scope: toScope(db, filters),
-    isByDatastore: !filters.timeRange,
+    scope: toScope(db, places),
+    isInTime: timeRange && buildTimeRange({ ...timeRange, field: OWN_TIME }),
+    isByDatastore: true,
     inDeletion,
     isForPeople: !reader.isForAi,
   };
