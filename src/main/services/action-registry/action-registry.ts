@@ -57,7 +57,12 @@ export interface ActionInvokeOptions {
   readonly callerName?: string | undefined;
   readonly questionLimit?: QuestionLimit;
   /** The answer of a program outside that needs this call: the user is asked where it is written. */
-  readonly answer?: { readonly executionId: string; readonly threadId: string };
+  readonly answer?: {
+    readonly executionId: string;
+    readonly threadId: string;
+    /** Told before the call changes something. */
+    readonly noteChange?: (actionName: string) => Promise<void>;
+  };
 }
 
 export interface PolicyDecisionEvent {
@@ -289,9 +294,11 @@ export class ActionRegistry extends RegisteredActions {
     const refusal = checkVaultScope(action, invocation) ?? checkDepth(actionId, invocation);
     if (refusal) return this.#refuse(call, { ...refusal, policyTrace });
 
-    const { runExecutionId } = options;
-    if (runExecutionId && action.sideEffectClass !== "read") {
-      await this.#changeWitness?.(runExecutionId, action.forPeople?.name ?? action.name);
+    const { runExecutionId, answer } = options;
+    if (action.sideEffectClass !== "read") {
+      const name = action.forPeople?.name ?? action.name;
+      if (runExecutionId) await this.#changeWitness?.(runExecutionId, name);
+      await answer?.noteChange?.(name);
     }
     const { requestedDatastoreIds } = admission;
     const admitted = { ...invocation, ...approved, requestedDatastoreIds };

@@ -26,7 +26,7 @@ export async function ensureVaultContext(request: StreamChatRequest): Promise<St
 }
 
 /** Whoever asked about a vault that stays closed would only hear that there is nothing in it. */
-export function refuseChatInClosedVault({ vaultId }: StreamChatRequest): void {
+export function refuseChatInClosedVault({ vaultId }: Pick<StreamChatRequest, "vaultId">): void {
   const connections = findService(ServiceTokens.DatabaseInfra)?.connectionManager;
   if (vaultId && connections)
     refuseClosedVault(connections.locateDatabase(vaultDatabaseNames(vaultId).blocks));

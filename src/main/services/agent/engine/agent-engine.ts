@@ -29,6 +29,7 @@ import type { HasTool } from "../../vault-query/reading/tell-part.ts";
 import type { HITLManager } from "../approvals/hitl-manager.ts";
 import type { AgentVersionInfo } from "../events/agent-version-info.ts";
 import { type ReplyTarget, ReplyTargetSchema } from "../jobs/owed-reply.ts";
+import type { MessagePosition } from "../memory/history/message-position.ts";
 import type { ThreadScopeLock } from "../memory/scope/thread-scope-lock.ts";
 import type { AgentThread, ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import type { MetadataPatch } from "../memory/threads/thread-manager.ts";
@@ -36,6 +37,7 @@ import type { ProviderManager } from "../providers/provider-manager.ts";
 import { listActiveChats } from "./active-chats.ts";
 import type { AgentEngineOptions } from "./agent-engine-options.ts";
 import { buildEngineParts } from "./build-engine-parts.ts";
+import { AnswerDraft, type DraftedAnswer } from "./chat/answer-draft.ts";
 import type { ExternalHistory, ExternalHistoryOptions } from "./chat/hydrate-external-history.ts";
 import { offerEarlierAttachments, type WantedAnswer } from "./chat/offer-earlier-attachments.ts";
 import { JobEvents } from "./jobs/job-events.ts";
@@ -226,8 +228,13 @@ export class AgentEngine {
     return offerEarlierAttachments(tools, { ...answer, inputBudget }, { ...this.#options, stores });
   }
 
-  persistExternalQuestion(question: Question): Promise<void> {
+  persistExternalQuestion(question: Question): Promise<MessagePosition | undefined> {
     return this.#parts.turnKeeper.persistExternalQuestion(question);
+  }
+
+  /** Keeps what such a program writes while it still writes. */
+  draftExternalAnswer(answer: DraftedAnswer): AnswerDraft {
+    return new AnswerDraft(this.#parts.stores, answer);
   }
 
   persistExternalRuntimeTurn(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {

@@ -11,7 +11,8 @@ interface TurnRecords {
   readonly eventBus: Pick<CentralEventBus, "publish">;
 }
 
-const FAILURE = {
+/** How the application's end is told of an answer that it has cut off. */
+export const INTERRUPTION = {
   terminalReason: "runtime_error",
   diagnosticCode: "external_runtime_interrupted",
   recoverable: true,
@@ -24,7 +25,7 @@ export function endInterruptedTurns({ connect, eventBus }: TurnRecords, startedB
   const turns = reader.getUnfinishedOperations("agent.external.turn", startedBefore);
   for (const turn of turns) {
     const { correlation: executionId } = turn;
-    const data = { ...parseRecord(turn.data), executionId, ...FAILURE };
+    const data = { ...parseRecord(turn.data), executionId, ...INTERRUPTION };
     eventBus.publish(
       createBusEvent({
         type: ExternalAgentEventType.TURN_FAILED,

@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { HITLRequest } from "../../../../../shared/agent/hitl-request.ts";
 import { openApprovals } from "../../agent/approvals/testing/open-approvals.ts";
@@ -59,6 +59,7 @@ it("stops waiting when the run is cancelled, also while it still asks", async ()
     createRequest,
     cancelRequest: manager.cancelRequest.bind(manager),
     expireRequest: manager.expireRequest.bind(manager),
+    getRequest: manager.getRequest.bind(manager),
   };
   const early = new ExternalRuntimeApprovalBridge({ ...parts, eventBus, hitlManager });
   expect(await early.requestApproval(QUESTION)).toMatchObject({ status: "cancelled" });
@@ -70,4 +71,16 @@ it("gives up after its time", async () => {
   const waited = await bridge.requestApproval({ ...QUESTION, timeoutMs: 20 });
   expect(waited).toEqual({ status: "timed-out", timeoutMs: 20 });
   expect(await manager.queryRequests({ status: "pending" })).toEqual([]);
+});
+
+it("hears that its question has expired while the computer slept", async () => {
+  const { bridge, manager, nextQuestion } = await openBridge();
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const question = nextQuestion();
+  const result = bridge.requestApproval(QUESTION);
+  await question;
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await manager.checkExpiredRequests();
+  expect(await result).toMatchObject({ status: "timed-out" });
 });

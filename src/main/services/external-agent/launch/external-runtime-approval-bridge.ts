@@ -38,7 +38,7 @@ export type RuntimeApprovalResult =
   | { readonly status: "timed-out"; readonly timeoutMs: number };
 
 export interface ApprovalBridgeParts {
-  readonly hitlManager: Pick<HITLManager, "createRequest" | "cancelRequest" | "expireRequest">;
+  readonly hitlManager: Pick<HITLManager, "createRequest" | "getRequest" | "cancelRequest" | "expireRequest">;
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
   /** Under which the run's questions are withdrawn. */
   readonly executionId: string;
@@ -78,11 +78,18 @@ export class ExternalRuntimeApprovalBridge {
       if (requestId === undefined) return;
       if (isRunCancelled || cancelled.requestId === requestId) settle(CANCELLED);
     };
+    const timedOut = { status: "timed-out", timeoutMs } as const;
+    const onExpiry = async () => {
+      const asked = requestId && (await hitlManager.getRequest(requestId));
+      if (asked && asked.status === "expired") settle(timedOut);
+    };
     const unsubscribers = [
       eventBus.subscribe(HITLEventType.REQUEST_RESPONDED, onResponse),
       eventBus.subscribe(HITLEventType.REQUEST_CANCELLED, onCancellation),
+      // While the computer sleeps, timers stand still and questions expire.
+      eventBus.subscribe(HITLEventType.REQUEST_EXPIRED, onExpiry),
     ];
-    const timer = setTimeout(() => settle({ status: "timed-out", timeoutMs }), timeoutMs).unref();
+    const timer = setTimeout(() => settle(timedOut), timeoutMs).unref();
     try {
       requestId = (await hitlManager.createRequest(this.#toQuestion(request, timeoutMs))).id;
       if (isRunCancelled) settle(CANCELLED);

@@ -12,6 +12,8 @@ export interface RunToolBridgeParts {
   readonly callerName?: string;
   /** The last number that a source has had in the conversation before. */
   readonly lastSourceNumber?: number;
+  /** Told before a tool changes something. */
+  readonly noteChange?: (actionName: string) => Promise<void>;
 }
 
 export interface RunToolBridge extends ExternalToolBridge {
@@ -25,6 +27,7 @@ export function createRunToolBridge({
   refs,
   callerName,
   lastSourceNumber,
+  noteChange,
 }: RunToolBridgeParts): RunToolBridge {
   const { token, executionContext, signal: abortSignal } = sessions.create(refs);
   const { executionId, threadId } = refs;
@@ -40,7 +43,7 @@ export function createRunToolBridge({
         const result = await facade.callTool(name, args, executionContext, {
           abortSignal,
           callerName,
-          answer: { executionId, threadId },
+          answer: { executionId, threadId, ...(noteChange && { noteChange }) },
         });
         // What the run had asked the user was withdrawn with it, and nobody has denied anything.
         if (result.isError && abortSignal.aborted) return refusal;

@@ -88,11 +88,10 @@ it("makes one turn of what a program tells, in its order", () => {
 it.each([
   [TURN_FAILED, "failed", "runtime_error", [{ diagnosticCode: "codex_died", recoverable: true }]],
   [TURN_CANCELLED, "cancelled", "cancelled", []],
-])("%s keeps no half answer", (type, status, terminalReason, errors) => {
+])("%s keeps half an answer", (type, status, terminalReason, errors) => {
   const end = { diagnosticCode: "codex_died", recoverable: true };
   const [turn] = record([CONTENT_DELTA, { delta: "Half" }], [type, end]);
-  expect(turn).toMatchObject({ status, terminalReason, errors });
-  expect(turn).not.toHaveProperty("assistantText");
+  expect(turn).toMatchObject({ status, terminalReason, errors, assistantText: "Half" });
 });
 
 it("cuts an answer without end, and says so", () => {

@@ -3,12 +3,15 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import { AgentEventType } from "../../../../../shared/agent/agent-event-type.ts";
 import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.ts";
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
-import type { PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
+import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
+import type { HITLRequest, PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
 import { questionIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import type { ExternalTurnAcknowledgment } from "../../../../../shared/external-agent/external-agent-requests.ts";
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
+import { closeVault, reopenVault } from "../../../database/vault/upgrade/closed-vaults.ts";
+import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { ModelServices } from "../../agent/testing/model-services.ts";
 import { provideUserData } from "../../agent/testing/provide-user-data.ts";
@@ -283,7 +286,7 @@ it.each<[string, Partial<ScriptedAdapter>, Refs]>([
 });
 
 it("refuses what the user hasn't allowed, and conversations of other vaults", async () => {
-  const { adapter, createThread, say } = await openConversation();
+  const { adapter, createThread, dbInfra, say } = await openConversation();
   const refuse = async (details: object, message: string) =>
     expect(await say("Hello", details)).toMatchObject({
       accepted: false,
@@ -299,6 +302,10 @@ it("refuses what the user hasn't allowed, and conversations of other vaults", as
   const foreignId = await createThread("vault-2b");
   await refuse({ threadId: foreignId }, `Thread ${foreignId} is not in the active vault`);
   await refuse({ threadId: "none" }, "Thread none not found");
+  const databasePath = dbInfra.connectionManager.locateDatabase(vaultDatabaseNames(VAULT).blocks);
+  closeVault(databasePath, { code: "MIGRATION_FAILED", message: "no such column" });
+  onTestFinished(() => reopenVault(databasePath));
+  await refuse({}, "so it stays closed");
   expect(adapter.turns).toEqual([]);
 });
 
@@ -320,6 +327,53 @@ it("stops the answer of a program that may not answer any more", async () => {
     await subsystem.handleIpcRequest(channel, { ...request });
     expect(ends.at(-1)).toMatchObject([TURN_CANCELLED, { runId: taskId }]);
   }
+});
+
+it.each([
+  ["is stopped", TURN_CANCELLED, "I was stopped here."],
+  ["fails", TURN_FAILED, "I could not go on here."],
+  ["is cut off by the application's end", undefined, ""],
+])("tells whoever goes on what a program has said and made that %s", async (_, end, reason) => {
+  const services = await ModelServices.start(() => ({ text: "Then to Ben." }));
+  onTestFinished(() => services.close());
+  vi.stubEnv("LOCAL_SERVER_BASE_URL", services.baseUrls.local);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { adapter, ask, cancel, eventBus, readHistory, say, threadId } = await openConversation();
+  eventBus.subscribe(HITLEventType.REQUEST_CREATED, ({ data }) => {
+    const { request } = data as { request: HITLRequest };
+    setImmediate(() => ask(AgentIpcChannel.HITL_RESPOND, { requestId: request.id, accepted: true }));
+  });
+  const made = Promise.withResolvers<unknown>();
+  adapter.perform = async ({ toolBridge }, tell) => {
+    tell(CONTENT_DELTA, { delta: "First comes a project." });
+    made.resolve(await toolBridge!.callTool("project_create", { name: "Garden" }));
+    if (end === TURN_FAILED) tell(end);
+    else await new Promise(() => {});
+  };
+  const { taskId } = await say("Make a project, then write to Ben");
+  expect(await made.promise).not.toHaveProperty("isError", true);
+  if (end === TURN_CANCELLED) await cancel(taskId);
+  if (end) await readHistory(taskId);
+
+  const done = new Promise((resolve) => eventBus.subscribe(AgentEventType.EXECUTION_COMPLETED, resolve));
+  await ask(AgentIpcChannel.STREAM_CHAT, { prompt: "Go on", modelId: "qwen3-8b", threadId });
+  await done;
+  const { messages } = JSON.parse(services.requests.at(-1)?.sent ?? "") as { messages: HistoryMessage[] };
+  const changes = "I had already begun:\n\n- Create Project";
+  const answer = ["First comes a project.", reason, changes].filter(Boolean).join("\n\n");
+  expect(messages.slice(-3).map(({ content }) => content)).toEqual([
+    "Make a project, then write to Ben",
+    answer,
+    "Go on",
+  ]);
+
+  const next = Promise.withResolvers<string>();
+  adapter.perform = ({ request }, tell) => {
+    next.resolve(composeExternalTurnPrompt(request));
+    tell(TURN_COMPLETED);
+  };
+  await say("Go on");
+  expect(await next.promise).toContain(changes);
 });
 
 it("keeps turns apart that are answered at once", async () => {

@@ -10,6 +10,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import { maskSecrets } from "../../../libs/mask-secrets.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "../../agent/engine/turns/external-runtime-turn.ts";
+import { INTERRUPTION } from "../../agent/events/end-interrupted-turns.ts";
 import { nameOutsideModel } from "../../agent/runs/name-outside-model.ts";
 import { buildRuntimeEvent, type ExternalRuntimeEvent } from "../runtime/external-runtime-event.ts";
 import {
@@ -81,10 +82,11 @@ export class ExternalTurns {
     await this.#keepModel(turn);
     if (this.#isClosed) throw new Error("The application is closing");
     const begun = { runId: taskId, executionId, startedAt: Date.now() };
-    const signal = this.#openRun(turn, begun);
+    const { signal, answer } = this.#openRun(turn, begun);
     const run = {
       ...begun,
       signal,
+      answer,
       emit: (event: ExternalRuntimeEvent) => this.#publishNormalizedEvent(event),
     };
     this.#launcher.prepareAndRunTurn(turn, run).catch((error: unknown) => {
@@ -131,7 +133,7 @@ export class ExternalTurns {
 
   /** Keeps nothing of the answers that it stops: the conversations were deleted or cleared. */
   async forget(place: ConversationPlace): Promise<void> {
-    for (const { runId } of this.#listActive(place)) this.#recorder.remove(runId);
+    await Promise.all(this.#listActive(place).map(({ runId }) => this.#recorder.remove(runId)));
     await this.stop(place);
   }
 
@@ -140,10 +142,10 @@ export class ExternalTurns {
     for (const { threadId } of this.#sessions.active()) await this.forget({ threadId });
   }
 
-  /** What was asked is kept, although its answer is missing. */
+  /** What was asked and answered by now is kept. */
   async shutdown(): Promise<void> {
     this.#isClosed = true;
-    for (const { runId } of this.#sessions.active()) this.#publishTerminalOnce(runId, "cancelled");
+    for (const { runId } of this.#sessions.active()) this.#publishTerminalOnce(runId, "failed", INTERRUPTION);
     await Promise.all(this.#lastWork);
   }
 
@@ -162,7 +164,7 @@ export class ExternalTurns {
   #openRun(
     { instance, request }: AdmittedTurn,
     begun: Pick<TurnRun, "runId" | "executionId" | "startedAt">,
-  ): AbortSignal {
+  ): Pick<TurnRun, "signal" | "answer"> {
     const { threadId, vaultId, message: userPrompt, scopeLockHash, model = instance.model } = request;
     const session = this.#sessions.create({
       ...begun,
@@ -172,10 +174,10 @@ export class ExternalTurns {
       providerKind: instance.providerKind,
     });
     const attachments = request.attachmentRefs?.map(toMessageAttachment);
-    this.#recorder.startTurn({ ...session, model, userPrompt, attachments, scopeLockHash });
+    const answer = this.#recorder.startTurn({ ...session, model, userPrompt, attachments, scopeLockHash });
     const controller = new AbortController();
     this.#controllers.set(begun.runId, controller);
-    return controller.signal;
+    return { signal: controller.signal, answer };
   }
 
   #publishNormalizedEvent(event: ExternalRuntimeEvent): void {
@@ -230,6 +232,8 @@ export class ExternalTurns {
     this.#controllers.delete(runId);
     this.#toolSessions.expireRun(runId);
     if (terminalReason === "auth_required") this.#parts.probes.forget(externalRuntimeInstanceId);
+    const lastWords = this.#recorder.findLastWords(runId, status);
+    if (lastWords) this.#tell(buildRuntimeEvent(CONTENT_DELTA, event.refs, { delta: lastWords }));
     const turn = this.#tell(event);
     if (turn) this.#follow(this.#persistFinalizedTurn(turn));
     this.#follow(this.#cancelApprovalsForExecution(executionId));
@@ -247,13 +251,14 @@ export class ExternalTurns {
   async #persistFinalizedTurn(turn: ExternalRuntimeTurnPersistenceInput): Promise<void> {
     const { runId, executionId, threadId } = turn;
     try {
+      await this.#recorder.endDraft(runId);
       const { engine } = await this.#parts.getAgent().engine.open();
       await engine.persistExternalRuntimeTurn(turn);
     } catch (error) {
       const details = { runId, executionId, threadId, error: messageOf(error) };
       logger.error("External runtime turn persistence failed", details);
     } finally {
-      this.#recorder.remove(runId);
+      await this.#recorder.remove(runId);
     }
   }
 

@@ -1,9 +1,14 @@
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import type { MessageAttachment } from "../../../../../shared/agent/message-attachment.ts";
+import type { TurnPart } from "../../../../../shared/agent/turn-parts.ts";
 import type { ActiveExternalTurn } from "../../../../../shared/external-agent/active-external-turn.ts";
 import type { RuntimeDiagnostic } from "../../../../../shared/external-agent/external-runtime-status.ts";
 import type { ProviderKind } from "../../../../../shared/external-agent/provider-instance.ts";
 import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
+import type { AnswerDraft } from "../../agent/engine/chat/answer-draft.ts";
+import { PARAGRAPH } from "../../agent/engine/steps/add-last-words.ts";
+import { listBegunChanges } from "../../agent/engine/steps/explain-stop.ts";
+import { findClosingWords } from "../../agent/engine/steps/run-end.ts";
 import type {
   ExternalRuntimeApproval,
   ExternalRuntimeTool,
@@ -53,6 +58,9 @@ export class LiveExternalTurn {
   readonly #approvals: ExternalRuntimeApproval[] = [];
   readonly #warnings: Partial<RuntimeDiagnostic>[] = [];
   readonly #errors: Partial<RuntimeDiagnostic>[] = [];
+  /** The names of what it has begun to change. */
+  readonly #changes = new Set<string>();
+  #draft: AnswerDraft | undefined;
   #vendorRefs: ExternalVendorRefs;
   #unnamedQuestion: string | undefined;
   #text = "";
@@ -83,6 +91,40 @@ export class LiveExternalTurn {
       parts: this.#parts.toOrderedParts(),
       ...(attachments && { attachments }),
     };
+  }
+
+  /** What a later answer has to know if the application ends now. */
+  listBeginning(): readonly TurnPart[] {
+    const parts = this.#parts.toOrderedParts();
+    if (this.#changes.size === 0) return parts;
+    const { executionId } = this.#start;
+    const place = { partId: "changes", executionId, seq: this.#parts.textEnd.seq + 1 };
+    return [...parts, { kind: "text", ...place, text: listBegunChanges([...this.#changes]) }];
+  }
+
+  keepDraft(draft: AnswerDraft): void {
+    this.#draft = draft;
+  }
+
+  /** To be called before the change. */
+  async noteChange(actionName: string): Promise<void> {
+    this.#changes.add(actionName);
+    await this.#draft?.save();
+  }
+
+  /** To be called before the answer itself is kept, and when nobody wants it any more. */
+  async endDraft(): Promise<void> {
+    const draft = this.#draft;
+    this.#draft = undefined;
+    await draft?.end();
+  }
+
+  /** What is still to be said where the answer ends too early. */
+  findLastWords(status: TerminalStatus): string | undefined {
+    const outcome = status === "failed" ? "failed_transient" : status;
+    const error = status === "failed" ? outcome : undefined;
+    const words = findClosingWords({ outcome, error }, [...this.#changes]);
+    return words && this.#text ? PARAGRAPH + words : words;
   }
 
   record({ type, refs, payload }: ExternalRuntimeEvent): ExternalRuntimeTurnPersistenceInput | undefined {
@@ -214,7 +256,7 @@ export class LiveExternalTurn {
     const { terminalReason = REASONS[status] } = pickTexts(payload, ["terminalReason"]);
     return {
       ...this.#start,
-      ...(status === "completed" && { assistantText: this.#text }),
+      assistantText: this.#text,
       status,
       terminalReason,
       completedAt,

@@ -1,6 +1,7 @@
 import { CONSENT_VERSIONS } from "../../../../../shared/external-agent/consent-versions.ts";
 import type { ExternalTurnStartRequest } from "../../../../../shared/external-agent/external-agent-requests.ts";
 import type { ProviderInstance } from "../../../../../shared/external-agent/provider-instance.ts";
+import { refuseChatInClosedVault } from "../../agent/chat-entry/ensure-vault-context.ts";
 import type { ScopeParams } from "../../agent/memory/scope/scope-params.ts";
 import { validateThreadVaultAuthority } from "../../agent/runs/validate-thread-vault-authority.ts";
 import { type ConsentRequest, computeConsentId } from "../consent/consent-receipt.ts";
@@ -36,6 +37,7 @@ export class TurnAdmission {
   async admit(message: ExternalTurnStartRequest): Promise<AdmittedTurn> {
     const { instances, consents, probes } = this.#parts;
     const instance = instances.require(message.instanceId);
+    refuseChatInClosedVault(message);
     if (!instance.enabled) throw new Error("External runtime instance is disabled");
     const request = await this.#prepareRunRequest(message);
     checkAttachmentConsent(request);

@@ -20,6 +20,7 @@ import { createRunToolBridge } from "../tools/create-run-tool-bridge.ts";
 import { ExternalAgentFacade } from "../tools/external-agent-facade.ts";
 import type { ScopedMcpSessionRegistry } from "../tools/scoped-mcp-session-registry.ts";
 import type { ExternalTurnsParts } from "./external-turns-parts.ts";
+import type { LiveExternalTurn } from "./live-external-turn.ts";
 import type { AdmittedTurn } from "./turn-admission.ts";
 
 export interface TurnRun {
@@ -30,6 +31,7 @@ export interface TurnRun {
   /** Aborted as soon as nobody waits for the answer any more. */
   readonly signal: AbortSignal;
   readonly emit: (event: ExternalRuntimeEvent) => void;
+  readonly answer: Pick<LiveExternalTurn, "listBeginning" | "keepDraft" | "noteChange">;
 }
 
 export interface TurnLauncherParts extends ExternalTurnsParts {
@@ -132,16 +134,19 @@ export class TurnLauncher {
     return { ...request, ...history };
   }
 
-  /** What was asked is there from now on, also when the application ends before the answer. */
+  /** What was asked is there from now on, and so is what is answered, also when the application ends in the middle. */
   async #keepQuestion(
     request: ExternalTurnRequest,
-    { executionId, signal, startedAt: askedAt }: TurnRun,
+    { executionId, signal, startedAt: askedAt, answer }: TurnRun,
   ): Promise<void> {
     const { threadId, message: prompt, attachments } = request;
     const { engine } = await this.#parts.getAgent().engine.open();
     signal.throwIfAborted();
-    const question = { executionId, threadId, prompt, askedAt };
-    await engine.persistExternalQuestion({ ...question, ...(attachments && { attachments }) });
+    const asked = { executionId, threadId, prompt, askedAt, ...(attachments && { attachments }) };
+    const question = await engine.persistExternalQuestion(asked);
+    signal.throwIfAborted();
+    const getParts = () => answer.listBeginning();
+    answer.keepDraft(engine.draftExternalAnswer({ executionId, threadId, question, getParts }));
   }
 
   /** The tools for attachments have to know the conversation. */
@@ -174,7 +179,7 @@ export class TurnLauncher {
     { displayName: callerName }: ProviderInstance,
     { threadId, vaultId, scopeLockHash, ...request }: ExternalTurnRequest,
     executionContext: ExecutionContext,
-    { runId, executionId }: TurnRun,
+    { runId, executionId, answer }: TurnRun,
   ) {
     const { conversationSummary = [], conversationHistory = [] } = request;
     return createRunToolBridge({
@@ -182,6 +187,7 @@ export class TurnLauncher {
       facade: this.#facade,
       sessions: this.#parts.toolSessions,
       callerName,
+      noteChange: (actionName) => answer.noteChange(actionName),
       refs: { runId, executionId, threadId, vaultId, scopeLockHash, executionContext },
     });
   }

@@ -31,8 +31,8 @@ const EXPLANATIONS: readonly Explanation[] = [
   },
   {
     told: /application ended/i,
-    title: "The answer broke off",
-    message: "Kestrune ended before it was written. Ask again.",
+    title: "Interrupted when Kestrune closed",
+    message: "Tell the assistant to go on, or ask again.",
   },
   {
     told: /number of turns|max_turns/i,

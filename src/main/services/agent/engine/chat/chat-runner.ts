@@ -59,7 +59,9 @@ export class ChatRunner {
       const chat = { executionId, input, question, telemetry, signal, floor, agent: await finding };
       // Others wait for their turn, whatever this one waits for.
       const run = await rejectOnAbort(signal, () => prepareChatRun(this.#parts, chat));
-      const draft = new AnswerDraft(this.#parts, chat);
+      const { stores, answers } = this.#parts;
+      const getParts = () => answers.getParts(executionId);
+      const draft = new AnswerDraft(stores, { executionId, threadId: input.threadId, question, getParts });
       const result = await whileAwaited(() => this.#run(run)).finally(() => draft.end());
       const { agentId, threadId, vaultId, prompt } = input;
       await turnKeeper.persistChatResult(executionId, agentId, threadId, vaultId, prompt, result);

@@ -43,7 +43,7 @@ export function endWithFailure(thrown: unknown, hasWritten: boolean): RunEnd {
 
 /** What is to be said after the model's own words. Nothing where these say it all. */
 export function findClosingWords(
-  { outcome, error, explanation }: RunEnd,
+  { outcome, error, explanation }: Pick<RunEnd, "outcome" | "error" | "explanation">,
   changes: readonly string[],
 ): string | undefined {
   if (outcome === "completed" || changes.length === 0) return explanation;

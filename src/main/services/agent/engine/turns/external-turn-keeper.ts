@@ -1,8 +1,9 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
-import { answerIdOf, questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { questionIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { filledTextOf } from "../../../../../../shared/values.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
+import type { MessagePosition } from "../../memory/history/message-position.ts";
 import { NO_USAGE } from "../../memory/journal/agent-run.ts";
 import type { AgentStep } from "../../memory/journal/agent-step.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
@@ -11,7 +12,6 @@ import { findEarlierSources } from "../chat/earlier-sources.ts";
 import { type CitationProjection, mergeCitationProjections } from "../chat/merge-citation-projections.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
-import { annotateAnswer } from "./annotate-answer.ts";
 import { attemptStage } from "./attempt-stage.ts";
 import { buildExternalRuntimeStep } from "./build-external-runtime-step.ts";
 import {
@@ -20,6 +20,7 @@ import {
   measureExternalRuntimeTurn,
 } from "./external-runtime-turn.ts";
 import { isConversationGone } from "./is-conversation-gone.ts";
+import { writeAnswer } from "./write-answer.ts";
 import { type Question, writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 
@@ -37,8 +38,8 @@ export class ExternalTurnKeeper {
   }
 
   /** Before the answer: whatever becomes of it, the question is there. */
-  async persistExternalQuestion(question: Question): Promise<void> {
-    await attemptStage(question.executionId, "Failed to persist external runtime user message", () =>
+  persistExternalQuestion(question: Question): Promise<MessagePosition | undefined> {
+    return attemptStage(question.executionId, "Failed to persist external runtime user message", () =>
       writeQuestion(this.#parts.stores.messageStore, question),
     );
   }
@@ -50,14 +51,14 @@ export class ExternalTurnKeeper {
       isConversationGone(stores, threadId),
     );
     if (isGone) return;
-    const text = (input.status === "completed" && input.assistantText) || "";
+    const { assistantText: text = "" } = input;
     const step = buildExternalRuntimeStep(input, text, await this.#findSources(input, text));
-    await this.#persistAskedQuestion(input);
+    const question = await this.#persistAskedQuestion(input);
+    await this.#persistAnswer(input, text, step, question);
     const parts = orderedParts.length > 0 ? orderedParts : buildTurnPartsFromSteps(executionId, [step]);
     await attemptStage(executionId, "Failed to persist external ordered turn parts", () =>
       stores.messagePartsStore.writeParts(threadId, parts),
     );
-    if (text) await this.#persistAnswer(input, text, step);
     await this.persistExternalRuntimeJournal(input, DEFAULT_AGENT_ID, step);
     await this.persistExternalRuntimeThreadMetadata(input, text !== "");
   }
@@ -150,12 +151,14 @@ export class ExternalTurnKeeper {
     return { ...own, citationMap: { ...earlier, ...own?.citationMap } };
   }
 
-  async #persistAskedQuestion(input: ExternalRuntimeTurnPersistenceInput): Promise<void> {
+  async #persistAskedQuestion(
+    input: ExternalRuntimeTurnPersistenceInput,
+  ): Promise<MessagePosition | undefined> {
     const { executionId, threadId, userPrompt: prompt, startedAt: askedAt, attachments } = input;
     const find = () => this.#parts.stores.messageStore.getMessage(threadId, questionIdOf(executionId));
     const known = await attemptStage(executionId, "Failed to look for the question", find);
     // One that is there already knows where its files are kept.
-    await this.persistExternalQuestion({
+    return this.persistExternalQuestion({
       executionId,
       threadId,
       prompt,
@@ -168,22 +171,21 @@ export class ExternalTurnKeeper {
     input: ExternalRuntimeTurnPersistenceInput,
     text: string,
     step: AgentStep,
+    question: MessagePosition | undefined,
   ): Promise<void> {
-    const { executionId, threadId, startedAt, terminalReason, externalRuntimeInstanceId } = input;
-    const answer = {
+    const { executionId, threadId, terminalReason, externalRuntimeInstanceId } = input;
+    const isFinished = input.status === "completed";
+    const notes = await writeAnswer(this.#parts.stores, {
       executionId,
       threadId,
       text,
       steps: [step],
       name: "external assistant message",
-    } as const;
-    const notes = await annotateAnswer(answer);
-    const createdAt = new Date(Math.max(startedAt + 1, Date.now())).toISOString();
-    const id = answerIdOf(executionId);
-    const said = { id, role: "assistant", content: text, stepIndex: 0, tokenCount: null, createdAt } as const;
-    await attemptStage(executionId, "Failed to persist external runtime assistant message", () =>
-      this.#parts.stores.messageStore.append(threadId, [{ ...said, executionId, ...notes }]),
-    );
+      question,
+      stepIndex: 0,
+      isFinished,
+    });
+    if (!isFinished || !text) return;
     const news = {
       executionId,
       content: text,

@@ -405,7 +405,7 @@ describe("a turn of a program outside", () => {
     [{ status: "failed", terminalReason: "runtime_error" }, "failed_transient"],
   ] as const)("leaves no answer when it has none: %o", async (end, outcome) => {
     const part = { kind: "error", partId: "error-0", executionId: "job-1", seq: 0, message: "Lost" } as const;
-    await keeper.persistExternalRuntimeTurn(turn({ ...end, orderedParts: [part] }));
+    await keeper.persistExternalRuntimeTurn(turn({ ...end, assistantText: "", orderedParts: [part] }));
     expect(await readMessages()).toEqual([["user", "Tidy up"]]);
     expect(await readTitle()).toBe("Tidy up");
     expect(await stores.messagePartsStore.getOrderedParts(threadId)).toMatchObject([part]);
@@ -413,5 +413,23 @@ describe("a turn of a program outside", () => {
       run: { outcome },
       steps: [{ modelResponse: { text: null }, commitStatus: "rolled_back" }],
     });
+  });
+
+  it("stands right behind its question, finished or not, also when the clock is put back", async () => {
+    await keeper.persistExternalRuntimeTurn(turn({ startedAt: Date.now() }));
+    vi.useFakeTimers({ toFake: ["Date"], now: Date.now() - 3_600_000 });
+    onTestFinished(() => void vi.useRealTimers());
+    const later = { executionId: "job-2", userPrompt: "And now?", startedAt: Date.now() };
+    await keeper.persistExternalRuntimeTurn(turn({ ...later, assistantText: "Half", status: "cancelled" }));
+    await keeper.persistExternalRuntimeTurn(turn({ executionId: "job-3", userPrompt: "Go on" }));
+    const said = (await stores.messageStore.getMessages(threadId)).map(({ id, content }) => [id, content]);
+    expect(said).toEqual([
+      ["job-1:question", "Tidy up"],
+      ["job-1:answer", "Done"],
+      ["job-2:question", "And now?"],
+      ["job-2:unfinished-answer", "Half"],
+      ["job-3:question", "Go on"],
+      ["job-3:answer", "Done"],
+    ]);
   });
 });

@@ -1,22 +1,21 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import { titleFromPrompt } from "../../../../../../shared/agent/title-from-prompt.ts";
-import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { RunArtifactStore } from "../../jobs/run-artifact-store.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
 import { buildTurnPartsFromSteps } from "../../memory/parts/build-turn-parts-from-steps.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import type { LiveAnswers } from "../live-answers.ts";
 import type { RunResult } from "../steps/run-result.ts";
-import { annotateAnswer } from "./annotate-answer.ts";
 import { attemptStage } from "./attempt-stage.ts";
 import { chooseTurnParts } from "./choose-turn-parts.ts";
 import { describeUsage } from "./describe-usage.ts";
 import type { ExternalRuntimeTurnPersistenceInput } from "./external-runtime-turn.ts";
 import { ExternalTurnKeeper, type ExternalTurnKeeperParts } from "./external-turn-keeper.ts";
-import { forgetAttempt } from "./forget-attempt.ts";
 import { isConversationGone } from "./is-conversation-gone.ts";
 import { readAnswerText } from "./read-answer-text.ts";
 import type { ChatTurn, ChatTurnKeeper } from "./turn-keeper-type.ts";
+import { writeAnswer } from "./write-answer.ts";
 import { writeAttemptJournal } from "./write-attempt-journal.ts";
 import { type Question, writeQuestion } from "./write-question.ts";
 
@@ -67,13 +66,7 @@ export class TurnKeeper implements ChatTurnKeeper {
     // What was cleared or deleted in the meantime doesn't come back.
     if (await this.#isGone(turn)) return;
     const question = await this.persistQuestion(turn);
-    // An attempt that was stopped at once takes the place of none.
-    if (text || result.journalSteps.some(({ modelResponse }) => modelResponse.toolCalls.length > 0)) {
-      await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
-        forgetAttempt(this.#parts.stores, { threadId, executionId, keepsWords: !text }),
-      );
-    }
-    if (text) await this.#persistAnswer(turn, question);
+    await this.#persistAnswer(turn, question);
     await attemptStage(executionId, "Failed to persist ordered turn parts", () => this.#persistParts(turn));
     await attemptStage(executionId, "Failed to persist run journal", () => this.#persistJournal(turn));
     await attemptStage(executionId, "Failed to persist usage", () => this.#persistUsage(turn));
@@ -82,7 +75,7 @@ export class TurnKeeper implements ChatTurnKeeper {
     }
   }
 
-  persistExternalQuestion(question: Question): Promise<void> {
+  persistExternalQuestion(question: Question): Promise<MessagePosition | undefined> {
     return this.#external.persistExternalQuestion(question);
   }
 
@@ -100,25 +93,18 @@ export class TurnKeeper implements ChatTurnKeeper {
     const { stores, publisher } = this.#parts;
     const { journalSteps: steps, outcome, error } = result;
     const isFinished = error === undefined && outcome !== "cancelled";
-    const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
-    // The clock may have been set back since.
-    const answeredAt = Math.max(Date.now(), question ? Date.parse(question.createdAt) : 0) + 1;
-    await attemptStage(executionId, "Failed to persist assistant message", () =>
-      stores.messageStore.append(threadId, [
-        {
-          id: isFinished ? answerIdOf(executionId) : unfinishedAnswerIdOf(executionId),
-          // An answer can end before its first step.
-          role: "assistant",
-          content: text,
-          stepIndex: Math.max(steps.length - 1, 0),
-          tokenCount: null,
-          createdAt: new Date(answeredAt).toISOString(),
-          executionId,
-          ...notes,
-        },
-      ]),
-    );
-    if (!isFinished) return;
+    const notes = await writeAnswer(stores, {
+      executionId,
+      threadId,
+      text,
+      steps,
+      name: "assistant message",
+      question,
+      // An answer can end before its first step.
+      stepIndex: Math.max(steps.length - 1, 0),
+      isFinished,
+    });
+    if (!isFinished || !text) return;
     const answer = { executionId, content: text, finalText: text, ...(notes.ir && { ir: notes.ir }) };
     publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
   }
