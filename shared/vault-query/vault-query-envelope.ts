@@ -26,6 +26,7 @@ export const ResearchHitSchema = z.object({
   datasourceName: z.string().optional(),
   ctime: z.string().describe("When it was created, as ISO 8601 text in UTC"),
   mtime: z.string().describe("When it was last edited, as ISO 8601 text in UTC"),
+  edited: z.string().optional().describe("When it was last changed, if the question was about changes"),
   excerpt: z.string(),
 });
 export type ResearchHit = z.infer<typeof ResearchHitSchema>;

@@ -1,9 +1,9 @@
 import { beforeEach, describe, expect, it, vi } from "vitest";
-import { z } from "zod";
+import type { z } from "zod";
 import type { DatabaseAPI } from "../../../database/database-api.ts";
 import { addRow } from "../../../database/testing/add-row.ts";
 import { addUser, tempActorsDatabase } from "../../../database/testing/temp-actors-database.ts";
-import { FilterSchema } from "../../vault-query/filtering/filter-predicate.ts";
+import { QueryFilterInputSchema } from "../../vault-query/filtering/create-query-filter-action.ts";
 import { LexicalSearchInputSchema } from "../../vault-query/lexical/lexical-search-schemas.ts";
 import { AgentBindingImmutableError } from "../errors/agent-binding-errors.ts";
 import { type AgentRow, UNSET_COLUMNS } from "./agent-row.ts";
@@ -87,7 +87,13 @@ describe("The default agent", () => {
     expect(refreshInstructions(withoutJune)).toBe(withoutJune);
 
     const ofNews = `<example question="What is new in my work mail since then?">{"scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]},{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`;
-    const beforeTools = DEFAULT_SYSTEM_PROMPT.replaceAll(/vault\.[a-z.]* (?=\{)|"query":"[^"]*",/g, "")
+    const ofAllBlocks = DEFAULT_SYSTEM_PROMPT.replaceAll('{"type":"is-entry-eq","value":true},', "").replace(
+      ',"sort":{"field":"time","direction":"asc"}',
+      "",
+    );
+    expect(refreshInstructions(ofAllBlocks)).toBe(DEFAULT_SYSTEM_PROMPT);
+    const beforeTools = ofAllBlocks
+      .replaceAll(/vault\.[a-z.]* (?=\{)|"query":"[^"]*",/g, "")
       .replaceAll('{"filter":', '{"scope":')
       .replace(/(\n *)(?=<example question="What did I have in June\?">)/, `$1${ofNews}$1`);
     expect(refreshInstructions(beforeTools)).toBe(DEFAULT_SYSTEM_PROMPT);
@@ -96,7 +102,7 @@ describe("The default agent", () => {
   it("shows calls that their tools understand", () => {
     const inputs: Record<string, z.ZodType> = {
       "vault.search.lexical": LexicalSearchInputSchema.omit({ vaultId: true }),
-      "vault.query.filter": z.object({ filter: FilterSchema }),
+      "vault.query.filter": QueryFilterInputSchema.omit({ vaultId: true }),
     };
     const examples = [...DEFAULT_SYSTEM_PROMPT.matchAll(/<example [^>]*>(\S+) (.*)<\/example>/g)];
     expect(examples).toHaveLength(4);

@@ -12,8 +12,8 @@ const NEXT_LINE = "\n      ";
 // How a question becomes a call.
 const OF_ONE_SOURCE = `<example question="What did Mira write in my work mail?">vault.search.lexical {"query":"Mira","scope":{"predicates":[{"type":"datastore-in","datastoreIds":[3]}]}}</example>`;
 const OF_A_KIND = `<example question="Look through my bookmarks for recipes">vault.search.lexical {"query":"recipe","scope":{"predicates":[{"type":"datastore-in","datastoreIds":[5,8]}]}}</example>`;
-const OF_CHANGES = `<example question="Which notes have I changed since 1 March 2026?">vault.query.filter {"filter":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`;
-const OF_A_MONTH = `<example question="What did I have in June?">vault.query.filter {"filter":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`;
+const OF_CHANGES = `<example question="Which notes have I changed since 1 March 2026?">vault.query.filter {"filter":{"predicates":[{"type":"is-entry-eq","value":true},{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`;
+const OF_A_MONTH = `<example question="What did I have in June?">vault.query.filter {"filter":{"predicates":[{"type":"is-entry-eq","value":true},{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]},"sort":{"field":"time","direction":"asc"}}</example>`;
 const EXPLANATION =
   "<rule>For a kind of source, such as bookmarks, name all of its datastores. The ids above are examples: find out the real ones first. Times are ISO-8601 times with the offset of the user's time zone.</rule>";
 const FILTERS = [OF_ONE_SOURCE, OF_A_KIND, OF_CHANGES, OF_A_MONTH, EXPLANATION].join(NEXT_LINE);
@@ -58,6 +58,14 @@ const FORMER_LINES: readonly (readonly [former: string, current: string])[] = [
   ],
   [
     `<example question="What did I have in June?">{"scope":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`,
+    OF_A_MONTH,
+  ],
+  [
+    `<example question="Which notes have I changed since 1 March 2026?">vault.query.filter {"filter":{"predicates":[{"type":"edited-after","ts":"2026-03-01T00:00:00Z"}]}}</example>`,
+    OF_CHANGES,
+  ],
+  [
+    `<example question="What did I have in June?">vault.query.filter {"filter":{"predicates":[{"type":"dated-after","ts":"2026-06-01T00:00:00+02:00"},{"type":"dated-before","ts":"2026-06-30T23:59:59+02:00"}]}}</example>`,
     OF_A_MONTH,
   ],
   ["<rule>Times are Unix times in milliseconds.</rule>", OF_A_MONTH + NEXT_LINE + EXPLANATION],

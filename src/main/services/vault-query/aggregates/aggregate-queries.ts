@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockCondition } from "../../data-grid/queries/block-filters.ts";
-import { timeOrNull } from "../../data-grid/queries/time-condition.ts";
+import { type OWN_TIME, timeOrNull } from "../../data-grid/queries/time-condition.ts";
 import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { isVisible } from "../../reading-scope/visible-blocks.ts";
@@ -24,9 +24,11 @@ interface AggregateRequest {
   readonly reader: ReadingScope;
 }
 
+type TimeField = typeof OWN_TIME | "ctime" | "mtime";
+
 export interface TemporalRequest extends AggregateRequest {
   readonly bucket: BucketSize;
-  readonly field: "ctime" | "mtime";
+  readonly field: TimeField;
 }
 
 export interface DimensionRequest extends AggregateRequest {
@@ -74,15 +76,15 @@ function queryDimensionBuckets(
   });
 }
 
-/** What a filter asks of the last change is about the column that is counted by. */
+/** What a filter asks of the last change is about the time that is counted by. */
 function answer(
   db: QueryConnection,
   { predicates, reader }: AggregateRequest,
-  timeColumn: "ctime" | "mtime",
+  timeField: TimeField,
   count: (condition: MaybeCondition) => RawBuilder<AggregateBucket>,
 ): AggregateAnswer {
   const filters = predicates.map(filterPredicateToUiFilter).map((filter) => {
-    return filter.field === "editedTime" ? { ...filter, field: timeColumn } : filter;
+    return filter.field === "editedTime" ? { ...filter, field: timeField } : filter;
   });
   const shown = isVisible(db.raw, reader);
   const { others, isInTime } = takeOwnTime(db, filters);

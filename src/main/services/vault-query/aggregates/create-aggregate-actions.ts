@@ -6,6 +6,7 @@ import type { ActionDefinition } from "../../action-registry/action-definition.t
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { OWN_TIME } from "../../data-grid/queries/time-condition.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault, type VaultReply } from "../ask-vault.ts";
 import { CountedBlocksSchema, WHAT_ENTRIES_ARE } from "../filtering/counted-blocks.ts";
@@ -41,7 +42,7 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
     ...COMMON,
     id: "vault.aggregate.temporal",
     name: "Aggregate Temporal",
-    description: `Count the blocks of a vault that pass a filter, and their entries, by the hour, day, week, month or year (UTC) in which they were created or last edited. It shows when something happened, and how much. ${WHAT_ENTRIES_ARE}`,
+    description: `Count the blocks of a vault that pass a filter, and their entries, by the hour, day, week, month or year (UTC) in which they were written or take place, or in which they were created or last edited. It shows when something happened, and how much. ${WHAT_ENTRIES_ARE}`,
     forPeople: { name: "Count entries by time" },
     tags: ["block", "aggregate", "temporal", "read"],
     isQuery: true,
@@ -49,7 +50,10 @@ export function createAggregateTemporalAction(parts: VaultActionParts): ActionDe
       vaultId: z.string().min(1),
       filter: FilterSchema,
       bucket: z.enum(Object.keys(BUCKET_FORMATS) as BucketSize[]).default("month"),
-      field: z.enum(["ctime", "mtime"]).default("ctime").describe("By creation, or by the last edit"),
+      field: z
+        .enum([OWN_TIME, "ctime", "mtime"])
+        .default(OWN_TIME)
+        .describe("By when something was written or an appointment begins, by creation, or by the last edit"),
     }),
     outputSchema: envelopeSchema(ResearchHitSchema, TemporalSummarySchema),
     forModels: { project: projectAggregateTemporal, readAs: "text" },

@@ -5,8 +5,10 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { OWN_TIME } from "../../data-grid/queries/time-condition.ts";
 import { answerNothing } from "../answer-nothing.ts";
 import { askVault } from "../ask-vault.ts";
+import { writeLocalTime } from "../reading/write-local-time.ts";
 import { CITABLE_HITS, NEXT_PAGE } from "../tool-results/project-vault-hits-for-agent.ts";
 import { WHAT_ENTRIES_ARE } from "./counted-blocks.ts";
 import {
@@ -19,15 +21,18 @@ import {
 import { keepKnownTargets } from "./keep-known-targets.ts";
 import { limitUndated } from "./undated-limitation.ts";
 
-const InputSchema = z.object({
+export const QueryFilterInputSchema = z.object({
   vaultId: z.string().min(1),
   filter: FilterSchema,
   sort: z
     .object({
-      field: z.enum(["editedTime", "createdTime", "sequence", "_id"]),
+      field: z
+        .enum([OWN_TIME, "editedTime", "createdTime", "sequence", "_id"])
+        .describe("`time` is when something was written, or when an appointment begins"),
       direction: z.enum(["asc", "desc"]),
     })
-    .default({ field: "editedTime", direction: "desc" }),
+    .optional()
+    .describe("By default the latest by `time` comes first, or the last change where you ask for changes"),
   limit: z.int().min(1).max(200).default(50),
   offset: z.int().min(0).default(0).describe("How many blocks to pass over; add the limit to go on"),
 });
@@ -43,11 +48,11 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
     ...MCP_READ_PRESET,
     id: ACTION_ID,
     name: "Query Filter",
-    description: `List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. ${WHAT_ENTRIES_ARE}. To look for words, search instead; to know how many there are, count them`,
+    description: `List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. For what comes next, such as appointments, ask for what is dated after now, and sort by \`time\`, ascending. ${WHAT_ENTRIES_ARE}. To look for words, search instead; to know how many there are, count them`,
     forPeople: { name: "List entries" },
     domain: "vault",
     isQuery: true,
-    inputSchema: InputSchema,
+    inputSchema: QueryFilterInputSchema,
     outputSchema: OutputSchema,
     forModels: CITABLE_HITS,
     vaultScoped: true,
@@ -58,7 +63,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
 }
 
 async function filterBlocks(
-  { vaultId, filter, ...page }: z.output<typeof InputSchema>,
+  { vaultId, filter, sort, limit, offset }: z.output<typeof QueryFilterInputSchema>,
   invocation: ActionInvocationContext,
   parts: VaultActionParts,
 ): Promise<z.output<typeof OutputSchema>> {
@@ -67,12 +72,16 @@ async function filterBlocks(
   const { predicates, limitations: missing } = await keepKnownTargets(question, filter.predicates);
   const filters = predicates.map(filterPredicateToUiFilter);
   const scope = describeScope(predicates);
+  const isAboutChanges = predicates.some(({ type }) => type === "edited-after" || type === "edited-before");
+  const order = sort ?? { field: isAboutChanges ? "editedTime" : OWN_TIME, direction: "desc" };
   const reply = await askVault(question, (vault, reader) =>
-    vault.read("filteredBlocks", { filters, ...page, reader }),
+    vault.read("filteredBlocks", { filters, sort: order, limit, offset, reader }),
   );
   if ("limitation" in reply) return answerNothing(METHOD, scope, reply.limitation);
   const { projectInternal, isUndatedLeftOut, hasMore } = reply.answer;
-  const hits = [...reply.answer.hits];
+  const hits = reply.answer.hits.map((hit) =>
+    isAboutChanges ? { ...hit, edited: writeLocalTime(Date.parse(hit.mtime)) } : hit,
+  );
   const requested = findRequestedDatastores(predicates);
   const exclusions = describeExclusions(requested, projectInternal);
   const searched =
@@ -85,7 +94,7 @@ async function filterBlocks(
       ...missing,
       ...exclusions,
       ...limitUndated(isUndatedLeftOut),
-      ...(hasMore ? [`${NEXT_PAGE}${page.offset + page.limit}`] : []),
+      ...(hasMore ? [`${NEXT_PAGE}${offset + limit}`] : []),
     ],
   };
 }

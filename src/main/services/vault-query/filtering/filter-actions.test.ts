@@ -17,6 +17,7 @@ import {
   projectAggregateTemporal,
   projectQueryCount,
 } from "../tool-results/project-counts.ts";
+import { CITABLE_HITS } from "../tool-results/project-vault-hits-for-agent.ts";
 import { createQueryCountAction } from "./create-query-count-action.ts";
 import { createQueryFilterAction } from "./create-query-filter-action.ts";
 
@@ -59,7 +60,8 @@ const filter = (...predicates: readonly object[]) => ({ filter: { predicates } }
 it("lists the blocks that pass all predicates and are there for the caller", async () => {
   const { archive, drafts, ids, notes, query, secrets } = await startQueries();
   const list = async (input: object = {}, caller = USER) => {
-    const { hits } = await query("query.filter", input, caller);
+    const sort = { field: "editedTime", direction: "desc" };
+    const { hits } = await query("query.filter", { sort, ...input }, caller);
     return hits.map(({ id }) => id);
   };
   expect(await list()).toEqual([ids.young, ids.secret, ids.old, ids.note]);
@@ -75,7 +77,6 @@ it("lists the blocks that pass all predicates and are there for the caller", asy
     await query("query.filter", filter({ type: "datastore-in", datastoreIds: [notes, drafts] })),
   ).toEqual({
     hits: [
-      expect.objectContaining({ id: ids.young }),
       {
         id: ids.note,
         sourceUid: expect.any(String),
@@ -89,6 +90,7 @@ it("lists the blocks that pass all predicates and are there for the caller", asy
         documentId: ids.note,
         title: "note",
       },
+      expect.objectContaining({ id: ids.young }),
     ],
     derivation_method: "filter-match",
     scope: {
@@ -152,7 +154,9 @@ it("counts mails, calendars and what lies in folders as people do", async () => 
     return mail;
   });
   const byMonth = await query("aggregate.temporal");
-  expect(projectAggregateTemporal(byMonth)?.text).toBe(
+  expect(projectAggregateTemporal(byMonth)?.text).toBe("Temporal buckets: 2024-01=13 blocks in 3 entries");
+  const byCreation = await query("aggregate.temporal", { field: "ctime" });
+  expect(projectAggregateTemporal(byCreation)?.text).toBe(
     "Temporal buckets: 2024-01=10 blocks in 3 entries, no date=3 blocks in 0 entries",
   );
 
@@ -281,6 +285,47 @@ it("takes what has no date for neither old nor new, and finds appointments by wh
   const years = await query("aggregate.temporal", { bucket: "year" });
   expect(years).toMatchObject({ limitations: [] });
   expect(projectAggregateTemporal(years)?.text).toBe(
-    "Temporal buckets: 2023=2 blocks in 2 entries, no date=2 blocks in 2 entries",
+    "Temporal buckets: 2023=1 block in 1 entry, 2024=1 block in 1 entry, no date=2 blocks in 2 entries",
   );
+});
+
+it("lists a month in its order, with appointments among mails, and the last changes with their times", async () => {
+  const { addBlock, query, vault } = await startQueries();
+  vault.run("DELETE FROM block");
+  const type = addRow(vault, "block_date_types", { type: "startDate" });
+  const june = (day: number) => +new Date(2024, 5, day, 14, 30);
+  const addMail = (day: number) => addBlock(`Mail ${day}`, { ctime: june(day), mtime: 5, is_entry: 1 });
+  const addAppointment = (day: number) => {
+    const entered = +new Date(2024, 3, 30 - day, 9);
+    const start = { startDate: new Date(june(day)).toISOString() };
+    const metadata = JSON.stringify({ entity: { type: "Event", properties: start } });
+    const id = addBlock(`Appointment ${day}`, { ctime: entered, mtime: entered, is_entry: 1, metadata });
+    addRow(vault, "block_dates", { block: id, type, date_value: june(day) });
+    addBlock("Bring the papers", { ctime: entered, mtime: entered, is_entry: 0, container: id });
+  };
+  for (const day of [1, 4, 7]) addMail(day);
+  for (const day of [5, 2]) addAppointment(day);
+  addMail(-20);
+  const list = async (input: object) => {
+    const { structuredContent } = CITABLE_HITS.project(await query("query.filter", input), () => true)!;
+    const { results } = structuredContent as { results: { title: string; date: string; edited?: string }[] };
+    return results.map(({ title, date, edited }) => [title, date, ...(edited ? [edited] : [])].join(", "));
+  };
+
+  const isEntry = { type: "is-entry-eq", value: true };
+  const inJune = filter(
+    isEntry,
+    { type: "dated-after", ts: new Date(2024, 5, 1).toISOString() },
+    { type: "dated-before", ts: new Date(2024, 6, 1).toISOString() },
+  );
+  const inOrder = { ...inJune, sort: { field: "time", direction: "asc" }, limit: 3 };
+  const first = ["Mail 1, 2024-06-01 14:30", "Appointment 2, 2024-06-02 14:30", "Mail 4, 2024-06-04 14:30"];
+  expect(await list(inOrder)).toEqual(first);
+  const rest = ["Appointment 5, 2024-06-05 14:30", "Mail 7, 2024-06-07 14:30"];
+  expect(await list({ ...inOrder, offset: 3 })).toEqual(rest);
+  expect(await list(inJune)).toEqual([...first, ...rest].reverse());
+  expect(await list(filter(isEntry, { type: "edited-after", ts: "2024-01-01T00:00:00Z" }))).toEqual([
+    "Appointment 2, 2024-06-02 14:30, 2024-04-28 09:00",
+    "Appointment 5, 2024-06-05 14:30, 2024-04-25 09:00",
+  ]);
 });

@@ -120,7 +120,7 @@ describe("hits that can be cited", () => {
           datastoreId: 4,
           datasource: "mail",
           type: "message",
-          date: "2024-01-01",
+          date: "2024-01-01 10:00",
           title: "Plan",
           speaker: "Ann",
           excerpt: "A snippet\nWhen: now",

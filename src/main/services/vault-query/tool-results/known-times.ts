@@ -4,7 +4,7 @@ import type { PlainRecord } from "../../../../../shared/values.ts";
 const NO_TIME = new Date(0).toISOString();
 const TIMES: readonly string[] = ["ctime", "mtime", "createdAt", "modifiedAt"];
 
-export function isKnownTime(time: unknown): boolean {
+function isKnownTime(time: unknown): boolean {
   return Boolean(time) && time !== NO_TIME;
 }
 

@@ -155,7 +155,8 @@ function toResultRow(source: ReturnType<typeof vaultHitToProjectionSource>, inde
     datastoreId: hit.datastoreId,
     datasource: hit.datasourceName || "unknown",
     type,
-    ...(date && { date: date.slice(0, "2024-01-31".length) }),
+    ...(date && { date }),
+    ...(hit.edited && { edited: hit.edited }),
     title,
     ...(author && { speaker: author }),
     excerpt: excerpt ?? content ?? "",
@@ -180,8 +181,10 @@ function describeResults(
   return summary?.nextCursor ? `${text} There are more: go on with the cursor ${summary.nextCursor}` : text;
 }
 
-/** Such as "S1: blockId 152, documentId 3, datastoreId 2". */
+/** Such as "S1: blockId 152, documentId 3, datastoreId 2, edited 2024-01-31 10:00". */
 function nameIds({ handle, ...row }: ReturnType<typeof toResultRow>): string {
-  const ids = (["blockId", "documentId", "datastoreId"] as const).filter((name) => row[name] !== undefined);
+  const ids = (["blockId", "documentId", "datastoreId", "edited"] as const).filter(
+    (name) => row[name] !== undefined,
+  );
   return `${handle}: ${ids.map((name) => `${name} ${row[name]}`).join(", ")}`;
 }

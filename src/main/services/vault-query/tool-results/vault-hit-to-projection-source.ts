@@ -2,7 +2,7 @@ import { isRecord } from "../../../../../shared/values.ts";
 import type { ResearchHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { ProjectionSource } from "../projections/projection-source.ts";
 import { withPlace } from "../reading/with-place.ts";
-import { isKnownTime } from "./known-times.ts";
+import { writeLocalTime } from "../reading/write-local-time.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -16,7 +16,7 @@ export function vaultHitToProjectionSource(hit: ResearchHit & Fields) {
     uri: hit.uri,
     type: firstText(hit, "sourceDomain") ?? "block",
     source: firstText(hit, "datasourceName", "datastoreName"),
-    date: [hit.date, hit.ctime, hit.mtime].find(isKnownTime),
+    date: hit.date || [hit.ctime, hit.mtime].map((time) => writeLocalTime(Date.parse(time))).find(Boolean),
     title: firstText(hit, "title") ?? firstText(meta, "title") ?? firstLine ?? `Block ${hit.id}`,
     author: hit.speaker,
     content: textOf("content", "snippet", "excerpt"),
