@@ -78,6 +78,19 @@ it("keeps a denied datastore from agents and programs outside as if it did not e
   expect(await invoke("list", {}, callers[0][0])).toEqual({ datastores: [] });
 });
 
+it("says with which offset the list of datastores goes on", async () => {
+  const { actions, add, invoke } = await startWithActions();
+  for (const name of ["Diary", "Letters", "Bills"]) add(name);
+  const list = (page: object) => invoke("list", page, agentContext("trusted", VAULT));
+  const first = await list({ limit: 2 });
+  expect(first).toMatchObject({ datastores: [{}, {}], nextOffset: 2 });
+  expect(await list({ limit: 1, offset: 2 })).toEqual({ datastores: [expect.anything()] });
+  const { forModels } = actions.get("datastore.list")!;
+  expect(forModels!.project(first, () => true)?.text).toContain(
+    "To read the rest: datastore.list, offset 2.",
+  );
+});
+
 it("asks the user before an agent changes anything, naming the datastore", async () => {
   const { add, invoke, requestApproval } = await startWithActions();
   const id = add("Letters");

@@ -1,4 +1,3 @@
-import { z } from "zod";
 import type { ApprovalFact, ApprovalText } from "../../../../shared/actions/approval-payload.ts";
 import {
   MCP_DESTRUCTIVE_PRESET,
@@ -16,9 +15,8 @@ import { ImpossibleCallError } from "../action-registry/impossible-call-error.ts
 import { thereIsNo } from "../action-registry/there-is-no.ts";
 import { mayKnowDatastore } from "../reading-scope/may-know-datastore.ts";
 import { listForModels } from "../vault-query/tool-results/list-for-models.ts";
-import { projectEscapedResult } from "../vault-query/tool-results/project-escaped-result.ts";
 import type { DatastoreKey } from "./datastore-queries.ts";
-import { type DatastoreInfo, type DatastoreListRow, DatastoreListRowSchema } from "./datastore-records.ts";
+import type { DatastoreInfo } from "./datastore-records.ts";
 import {
   type DeleteDatastoreRequest,
   DeleteDatastoreRequestSchema,
@@ -30,6 +28,8 @@ import {
   GetAiAccessResponseSchema,
   type ListDatastoresRequest,
   ListDatastoresRequestSchema,
+  type ListDatastoresResponse,
+  ListDatastoresResponseSchema,
   type RenameDatastoreRequest,
   RenameDatastoreRequestSchema,
   RenameDatastoreResponseSchema,
@@ -92,7 +92,7 @@ export interface DatastoreHandlers extends AgentRewindHandlers {
   handleUpdateDatastoreProperty(request: UpdateDatastorePropertyRequest): Promise<Outcome>;
   handleSetAiAccess(request: SetAiAccessRequest): Promise<Outcome>;
   handleGetAiAccess(request: GetAiAccessRequest): Promise<GetAiAccessResponse>;
-  handleListDatastores(request: ListDatastoresRequest): Promise<{ datastores: DatastoreListRow[] }>;
+  handleListDatastores(request: ListDatastoresRequest): Promise<ListDatastoresResponse>;
   handleDatastoreHealth(request: OfDatastoreGuid): Promise<HealthAnswer>;
   handleDatastoreEvents(request: EventsRequest): Promise<EventsAnswer>;
   handleDatastoreDiffPage(request: DiffPageRequest): Promise<DiffPageAnswer>;
@@ -255,8 +255,8 @@ export function buildDatastoreActions(handlers: DatastoreHandlers, lookups: Look
       description: "List a vault's datastores that are open to the AI, the most recently changed first",
       isQuery: true,
       inputSchema: ListDatastoresRequestSchema,
-      outputSchema: z.object({ datastores: z.array(DatastoreListRowSchema) }),
-      forModels: { project: projectEscapedResult },
+      outputSchema: ListDatastoresResponseSchema,
+      forModels: listForModels("datastore.list"),
       handle: (input) => handlers.handleListDatastores(input),
       missing: { datastores: [] },
     }),

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { AiAccessSchema, DatastoreIconValueSchema } from "./datastore-records.ts";
+import { AiAccessSchema, DatastoreIconValueSchema, DatastoreListRowSchema } from "./datastore-records.ts";
 
 export const OfVaultSchema = z.object({
   vaultId: z.string().min(1).describe('The vault\'s id in its long form, which begins with "vault-"'),
@@ -69,6 +69,11 @@ export const ListDatastoresRequestSchema = OfVaultSchema.extend({
   offset: z.int().min(0).default(0),
 });
 export type ListDatastoresRequest = z.infer<typeof ListDatastoresRequestSchema>;
+export const ListDatastoresResponseSchema = z.object({
+  datastores: z.array(DatastoreListRowSchema),
+  nextOffset: z.int().optional().describe("Where the list goes on"),
+});
+export type ListDatastoresResponse = z.infer<typeof ListDatastoresResponseSchema>;
 
 export const DeleteDatastoreRequestSchema = GetDatastoreByIdRequestSchema.extend({
   deleteFiles: z

@@ -238,7 +238,13 @@ export class DatastoreSubsystem
   }
 
   async handleListDatastores({ vaultId, ...options }: ListDatastoresRequest) {
-    return { datastores: await this.service.listDatastores(vaultId, { ...options, excludeAiDenied: true }) };
+    const list = (page: Pick<ListDatastoresRequest, "limit" | "offset">) =>
+      this.service.listDatastores(vaultId, { ...options, ...page, excludeAiDenied: true });
+    const datastores = await list(options);
+    const nextOffset = options.offset + datastores.length;
+    const hasMore =
+      datastores.length === options.limit && (await list({ limit: 1, offset: nextOffset })).length > 0;
+    return { datastores, ...(hasMore && { nextOffset }) };
   }
 
   async #setDatasourceAiAccess({ vaultId, datasourceId, aiAccess }: SetDatasourceAiAccessRequest) {
