@@ -23,7 +23,8 @@ function move(place: number, edits: readonly Edit[]): number {
   return moved;
 }
 
-function applyEdits(text: string, edits: readonly Edit[]): string {
+/** In the order of their places. */
+export function applyEdits(text: string, edits: readonly Edit[]): string {
   let edited = "";
   let from = 0;
   for (const edit of edits) {

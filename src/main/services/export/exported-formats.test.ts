@@ -24,19 +24,20 @@ const AWKWARD = "Tom & Jerry ]]> <b>, \u0001 5 < 6";
 const CODE = "```js\na\n\n\nb\n```";
 
 const message = (role: string) => ({ shape: ["chat", "turn", "message", role] });
-const picture = {
+const pictureAt = (link: string) => ({
   component_entities: [
     {
       component_id: "picture-0",
       entity_type: "image",
-      entity_properties: { asset_uri: "cat.png", resource_uri: `res://${PICTURE}`, filename: "cat.png" },
+      entity_properties: { asset_uri: link, resource_uri: `res://${PICTURE}`, filename: "cat.png" },
       relationship: "embedded",
       source: "content",
       placement: "inline",
       role: "media",
     },
   ],
-};
+});
+const picture = pictureAt("cat.png");
 
 /** A vault with a conversation and a picture in it. */
 async function openVault(datasource: string) {
@@ -266,7 +267,7 @@ it("gives a Markdown note back as it was, but takes in pictures from outside of 
   const { add, run } = await openVault("obsidian");
   add(1, null, "Cats", { blockType: "file" });
   add(2, 1, "# About *cats*", { blockType: "heading", gapBefore: false });
-  add(3, 2, "See ![](../cat.png)", { blockType: "paragraph", ...picture });
+  add(3, 2, "See ![](../cat.png)", { blockType: "paragraph", ...pictureAt("../cat.png") });
   const { files, read } = await run("markdown");
   expect(read("Cats.md")).toBe("# About *cats*\n\nSee ![](resources/cat.png)\n");
   expect(files).toEqual(["Cats.md", "resources/cat.png"]);

@@ -16,9 +16,14 @@ const NOTES = {
   "my maps/map.png": "a map",
   "resources/sea.png": "the sea",
   "Bills.md":
-    "[last year](bills/2023/Invoice.pdf), [now](bills/2024/Invoice.pdf), [more](bills/2024/Invoice.pdf)\n",
+    "[old](bills/2022/Invoice.pdf) [last year](bills/2023/Invoice.pdf) [now](bills/2024/Invoice.pdf) [more](bills/2024/Invoice.pdf)\n",
   "bills/2023/Invoice.pdf": "9 euros",
   "bills/2024/Invoice.pdf": "11 euros",
+  "Slips.md":
+    "The box[^3] and [budget](Budget.md)\n\n![one](att/image%20(1).png)\n\n[^3]: Ahrens (2017), p. 12\n\n[Ann]: Lisbon is nice\n",
+  "att/image (1).png": "a slip",
+  "Authors/Ahrens.md": "Sönke\n",
+  "Anna/Budget.md": "5 euros\n",
   "plans/Plan A.md": "The *plan* costs 5 < 6\n\n| a | b |\n|---|--:|\n| 1 | 2 |\n",
 };
 
@@ -30,4 +35,11 @@ it("gives an untouched folder of notes back line for line", async () => {
   const { warnings, files, read } = await exportFromVault(vault, datastoreGuid!, "markdown");
   expect(warnings).toEqual([]);
   expect(Object.fromEntries(files.map((name) => [name, read(name)]))).toEqual(NOTES);
+
+  const pages = await exportFromVault(vault, datastoreGuid!, "html");
+  const bills = pages.read("Bills.html");
+  expect(bills, "nobody has that of 2022").toMatch(/<li>old <a /);
+  const [lastYear, now] = Array.from(bills.matchAll(/<a href="([^"]+)"/g), ([, file]) => pages.read(file!));
+  expect([lastYear, now]).toEqual(["9 euros", "11 euros"]);
+  expect(pages.read("Slips.html"), "as the window does").toMatch(/href="[^"]*Budget.html"/);
 });

@@ -154,6 +154,13 @@ it.each([
     "that links lead on which did not",
     facts({}, { component_entities: [{ entity_properties: { asset_uri: "a", target_uid: "a.md" } }] }),
   ],
+  [
+    "by which link a text names a file",
+    facts(
+      { component_entities: [{ entity_properties: { filename: "a.pdf" } }] },
+      { component_entities: [{ entity_properties: { filename: "a.pdf", asset_uri: "b/a.pdf" } }] },
+    ),
+  ],
   ["the properties of a note beside its text", facts({}, { parsed: { tags: ["a"] } })],
   [
     "links that stand elsewhere in the text",

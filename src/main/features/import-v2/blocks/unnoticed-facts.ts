@@ -68,8 +68,9 @@ export const UNREAD_POSITIONS = new Map<string, readonly string[]>([
  */
 const FILES: Facts = {
   "": ["documentFailure", "documentVersion", "fileTime", "sourceFile", "sourcePlaces", "unreadParts"],
-  // Under which extension the vault keeps a file, and the note that a link or the sign of a footnote leads to.
-  "component_entities.*.entity_properties": ["extension", "target_uid"],
+  // Under which extension the vault keeps a file, the link by which the text names it, and the note that a link or the sign
+  // of a footnote leads to.
+  "component_entities.*.entity_properties": ["asset_uri", "extension", "target_uid"],
   "footnotes.*": ["target_uid"],
   "entity.properties": [
     "file_name",
@@ -142,7 +143,7 @@ const FILES: Facts = {
  * whole days is seen from its own times.
  */
 const TIMES: Facts = {
-  envelope: ["bcc", "cc", "date", "timestamp", "to"],
+  envelope: ["bcc", "bcc_names", "cc", "cc_names", "date", "timestamp", "to", "to_names"],
   "component_entities.*.entity_properties": ["created_at", "modified_at", "updated_at"],
   "entity.properties": ["created_at", "is_all_day", "last_visited", "modified_at", "revision", "updated_at"],
   normalized: ["createdAt", "modifiedAt", "revision"],
@@ -290,7 +291,17 @@ const { AppleNotes, iMessage, Markdown, Telegram, Twitter, WordDoc } = Datasourc
 
 /** When a mail was sent and to whom, and names that are made of times where it has none of its own. */
 const SENDING_OF_MAIL: Facts = {
-  "entity.properties": ["bcc", "cc", "date", "thread_id", "timestamp", "to"],
+  "entity.properties": [
+    "bcc",
+    "bcc_names",
+    "cc",
+    "cc_names",
+    "date",
+    "thread_id",
+    "timestamp",
+    "to",
+    "to_names",
+  ],
   original: ["date", "messageId", "participants"],
   processed_data: ["thread_id"],
 };
@@ -298,7 +309,6 @@ const SENDING_OF_MAIL: Facts = {
 /** Pictures are known by their checksums, whatever Word calls their files this time. */
 const PARTS_OF_WORD_FILE: Facts = {
   "component_entities.*.entity_properties": [
-    "asset_uri",
     "file_name",
     "filename",
     "location",
@@ -375,6 +385,8 @@ export const UNNOTICED_FACTS_OF = new Map<string, readonly string[]>([
   [EntityType.Email, listPlaces(SENDING_OF_MAIL)],
   // The content has the words. What is a link or crossed out was read only later.
   [TEXT_OF_MAIL, ["rawContent"]],
+  // It also has an address.
+  [EntityType.Event, ["entity.properties.organizer_name"]],
   [EntityType.Message, listPlaces(FORMS_OF_MESSAGE)],
   [iMessage.contact, listPlaces(FORMS_OF_APPLE_CONTACT)],
   [

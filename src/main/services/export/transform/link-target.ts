@@ -20,14 +20,14 @@ export type ExportedTarget = LinkedDocument | LinkedFile;
 interface LinkedPlace {
   /** Seen from the document that has the link. */
   readonly path: string;
+  /** Seen from the top of the exported folder. */
+  readonly place: string;
   /** Whether the link leads there as it is written. */
   readonly isFound: boolean;
 }
 
 export interface LinkedDocument extends LinkedPlace {
   readonly kind: "document";
-  /** Seen from the top of the exported folder. */
-  readonly place: string;
   readonly title: string;
 }
 
@@ -64,7 +64,8 @@ export function findTargetBeside(written: WrittenLink, targetFormat: string): Li
   const { link } = written;
   const storedName = storedNameIn(link.trim());
   if (storedName !== undefined) {
-    return { kind: "file", storedName, path: `resources/${storedName}`, isFound: false };
+    const place = `resources/${storedName}`;
+    return { kind: "file", storedName, path: place, place, isFound: false };
   }
   const page = parseInternalAddress(link);
   if (page?.kind !== "page") return toOutsideAddress(written);

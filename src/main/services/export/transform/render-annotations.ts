@@ -106,7 +106,7 @@ function findWrittenCallout({
   const { blockType, rawContent } = metadata;
   const isWritten = targetFormat === "markdown" && blockType === "callout";
   if (!isWritten || typeof rawContent !== "string") return undefined;
-  return relinkText(rawContent.trimEnd(), metadata, findTarget);
+  return relinkText({ content: rawContent, metadata }, findTarget).trimEnd();
 }
 
 /** Documents say above each turn of a recording who speaks, and when. */

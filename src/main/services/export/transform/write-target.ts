@@ -5,7 +5,7 @@ import type { ExportedTarget } from "./link-target.ts";
 const ESCAPES: Readonly<Record<string, string>> = { "(": "%28", ")": "%29" };
 
 /** In an address, these signs would begin something else. */
-const escapePath = (path: string): string => path.replace(/[%#]/g, encodeURIComponent);
+export const escapePath = (path: string): string => path.replace(/[%#]/g, encodeURIComponent);
 
 /** For the places where a blank or a bracket would end the address. */
 export const encodePath = (path: string): string =>

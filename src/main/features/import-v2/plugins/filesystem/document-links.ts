@@ -6,7 +6,7 @@ import { extractExtension } from "../../shared/vocabulary/extract-extension.ts";
 import { inferMediaType } from "../../shared/vocabulary/infer-media-type.ts";
 import { FolderIndex } from "../markdown/references/folder-index.ts";
 import { toNoteEntity } from "../markdown/references/note-entity.ts";
-import { type Reference, referencesIn } from "../markdown/references/references-in.ts";
+import { listReferences, type Reference } from "../markdown/references/references-in.ts";
 import { isMarkdownFile } from "../markdown/source/markdown-file-entry.ts";
 
 export interface ImportedFiles {
@@ -28,7 +28,7 @@ export class DocumentLinks {
   /** Has the blocks of a note tell, beside their texts, what these refer to. */
   describe(blocks: readonly PluginBlockOutput[], notePath: string): readonly PluginBlockOutput[] {
     return blocks.map((block) => {
-      const component_entities = Array.from(referencesIn(block), (reference) =>
+      const component_entities = Array.from(listReferences(block), (reference) =>
         this.#toEntity(reference, notePath),
       );
       return component_entities.length === 0

@@ -14,8 +14,25 @@ const BLOCKS: ReadonlySet<string> = new Set(
 );
 const UNSEEN: ReadonlySet<string> = new Set(["script", "style", "template", "title"]);
 
+interface PictureLink {
+  readonly url: string;
+  /** As the tag has it: `src="sea.png"`. */
+  readonly attribute: string;
+}
+
 /** The pictures that a piece of HTML in a note shows. */
 export const picturesInHtml = (html: string): Image[] => parse(html).flatMap(picturesIn);
+
+export const pictureLinksInHtml = (html: string): PictureLink[] =>
+  parse(html)
+    .flatMap(elementsIn)
+    .flatMap((element) => {
+      const { start, end } = element.data?.position?.properties?.src ?? {};
+      return toPicture(element).map(({ url }) => ({
+        url,
+        attribute: html.slice(start?.offset, end?.offset),
+      }));
+    });
 
 /** What a reader sees of a piece of HTML that shows pictures; nothing of any other. */
 export function readHtmlWithPictures(html: string): RootContent[] {
@@ -25,11 +42,13 @@ export function readHtmlWithPictures(html: string): RootContent[] {
 
 const parse = (html: string): readonly HtmlNode[] =>
   PICTURE.test(html) && html.split("<", MAX_TAGS + 1).length <= MAX_TAGS
-    ? fromHtml(html, { fragment: true }).children
+    ? fromHtml(html, { fragment: true, verbose: true }).children
     : [];
 
-const picturesIn = (node: HtmlNode): Image[] =>
-  node.type === "element" ? [...toPicture(node), ...node.children.flatMap(picturesIn)] : [];
+const picturesIn = (node: HtmlNode): Image[] => elementsIn(node).flatMap(toPicture);
+
+const elementsIn = (node: HtmlNode): Element[] =>
+  node.type === "element" ? [node, ...node.children.flatMap(elementsIn)] : [];
 
 function toPicture({ tagName, properties: { src, alt, title } }: Element): Image[] {
   if (tagName !== "img" || !src) return [];

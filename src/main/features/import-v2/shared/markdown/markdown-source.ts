@@ -1,5 +1,5 @@
 import type { ListItem, Node, Root } from "mdast";
-import { fromMarkdown, type Token } from "mdast-util-from-markdown";
+import { type CompileContext, fromMarkdown, type Token } from "mdast-util-from-markdown";
 import { frontmatterFromMarkdown } from "mdast-util-frontmatter";
 import { gfmFromMarkdown } from "mdast-util-gfm";
 import { frontmatter } from "micromark-extension-frontmatter";
@@ -11,7 +11,7 @@ import { gfmSyntax } from "./gfm-syntax.ts";
 const SYNTAX = [gfmSyntax(), frontmatter(["yaml"])];
 const TREE_EXTENSIONS = [gfmFromMarkdown(), frontmatterFromMarkdown(["yaml"])];
 
-interface Range {
+export interface Range {
   readonly start: number;
   readonly end: number;
 }
@@ -27,6 +27,7 @@ export class MarkdownSource {
   readonly tree: Root;
   readonly #text: string;
   readonly #lineStarts = new Map<number, LineStart>();
+  readonly #addresses = new Map<Node, Range>();
 
   constructor(markdown: string) {
     // The parser leaves the mark out of its count of characters.
@@ -37,7 +38,13 @@ export class MarkdownSource {
     const noteIndentation = (token: Token) => {
       this.#lineStart(token).indentation = rangeOf(token);
     };
+    const addresses = this.#addresses;
+    function noteAddress(this: CompileContext, token: Token) {
+      addresses.set(this.stack.at(-1)!, rangeOf(token));
+    }
     const enter = {
+      definitionDestination: noteAddress,
+      resourceDestination: noteAddress,
       blockQuotePrefix: noteContainer,
       listItemIndent: noteContainer,
       linePrefix: noteIndentation,
@@ -45,6 +52,11 @@ export class MarkdownSource {
     const text = protectFormulas(this.#text);
     this.tree = fromMarkdown(text, { extensions: SYNTAX, mdastExtensions: [...TREE_EXTENSIONS, { enter }] });
     if (text !== this.#text) unprotectPass(this.tree, unprotectFormulas);
+  }
+
+  /** Where a link, a picture or a definition has its address, with the signs around that: `<a b.png>`. */
+  addressOf(node: Node): Range | undefined {
+    return this.#addresses.get(node);
   }
 
   /** What was written for a node, as it would read outside of its outermost quotes and list items. */

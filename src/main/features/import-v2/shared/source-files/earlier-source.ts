@@ -16,6 +16,11 @@ export interface EarlierRoot {
   readonly checksum: string | null;
 }
 
+export interface StoredFileOfBlock {
+  readonly blockUid: string;
+  readonly file: ComponentEntity;
+}
+
 const FIND_ROOTS = `
   SELECT source_uid AS uid, content AS title, iif(json_valid(metadata), metadata ->> '$.processed_data.sha256', NULL) AS checksum
   FROM block WHERE datastore = ? AND container IS NULL AND is_entry`;
@@ -26,7 +31,7 @@ const FIND_ENTITIES = `
     UNION ALL
     SELECT block._id FROM part CROSS JOIN block ON block.container = part.id
   )
-  SELECT metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
+  SELECT source_uid AS uid, metadata FROM part CROSS JOIN block ON block._id = part.id WHERE instr(metadata, 'res://')`;
 
 const SOURCE_FILES = "json_each(iif(json_valid(metadata), metadata, '{}'), '$.sourceFile')";
 const FIND_OTHER_PLACES = `
@@ -129,11 +134,13 @@ export class EarlierSource {
   }
 
   /** The stored files that an entry shows. */
-  listStoredFiles(uid: string): readonly ComponentEntity[] {
+  listStoredFiles(uid: string): readonly StoredFileOfBlock[] {
     return this.#vault
-      .all<{ metadata: string }>(FIND_ENTITIES, this.#id, uid)
-      .flatMap(({ metadata }) => componentEntitiesOf(parseRecord(metadata)))
-      .filter(({ entity_properties }) => entity_properties?.resource_uri !== undefined);
+      .all<{ uid: string; metadata: string }>(FIND_ENTITIES, this.#id, uid)
+      .flatMap(({ uid: blockUid, metadata }) =>
+        componentEntitiesOf(parseRecord(metadata)).map((file) => ({ blockUid, file })),
+      )
+      .filter(({ file }) => file.entity_properties?.resource_uri !== undefined);
   }
 
   /** Has the event of this import hold a stored file that the import doesn't bring. */

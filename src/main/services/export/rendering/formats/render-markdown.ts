@@ -1,5 +1,4 @@
 import { parseRecord } from "../../../../../../shared/values.ts";
-import type { WrittenLink } from "../../transform/link-target.ts";
 import { relinkText } from "../../transform/relink-text.ts";
 import { writeMarkdownPassthrough } from "../../transform/serialize-markdown-passthrough.ts";
 import type { DocumentRow } from "../../working-database/rows.ts";
@@ -21,13 +20,9 @@ export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput,
 function relinkRow(row: DocumentRow, rootId: number, targets: LinkTargets): DocumentRow {
   if (!MAY_LINK.test(row.content) && !row.metadata?.includes('"rawContent"')) return row;
   const metadata = parseRecord(row.metadata) ?? {};
-  const find = (written: WrittenLink) => targets.find(written, { rootId, metadata, content: row.content });
-  const content = relinkText(row.content, metadata, find);
-  const { rawContent } = metadata;
-  if (typeof rawContent !== "string") return { ...row, content };
-  return {
-    ...row,
-    content,
-    metadata: JSON.stringify({ ...metadata, rawContent: relinkText(rawContent, metadata, find) }),
-  };
+  const block = { rootId, metadata, content: row.content };
+  const text = relinkText(block, (written) => targets.findInPlace(written, block));
+  return metadata.blockType === "callout" && typeof metadata.rawContent === "string"
+    ? { ...row, metadata: JSON.stringify({ ...metadata, rawContent: text }) }
+    : { ...row, content: text };
 }

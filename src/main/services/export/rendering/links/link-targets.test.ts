@@ -32,7 +32,13 @@ async function openNotes(targetFormat: string) {
   const { context, tempDb } = await openRendering([...notes, part], { targetFormat }, "markdown");
   await planDocuments(context);
   const targets = LinkTargets.of(tempDb);
-  return (written: WrittenLink, metadata: PlainRecord = {}) => targets.find(written, { rootId: 4, metadata });
+  const find = (written: WrittenLink, metadata: PlainRecord = {}) =>
+    targets.find(written, { rootId: 4, metadata });
+  const relink = (content: string, metadata: PlainRecord) =>
+    relinkText({ content, metadata }, (written) =>
+      targets.findInPlace(written, { rootId: 4, metadata, content }),
+    );
+  return { find, relink };
 }
 
 it.each<[string, string?, PlainRecord?]>([
@@ -45,6 +51,8 @@ it.each<[string, string?, PlainRecord?]>([
   ["[it](../What%20is%20love%3F.md#x) [it](<a: b.md>)", "[it](../What%20is%20love-.md#x) [it](<a- b.md>)"],
   ['[it]: a:%20b.md "It"', '[it]: a-%20b.md "It"'],
   ["`[[What is love?]]` [[Home]] [[love?]] [x](../Home.md) [x](../home) [[sea.png]] [[#Top]]"],
+  ["[^3]: What%20is%20love%3F.md (2017), p. 12"],
+  ["[it](What%20is%20love%3F.md)"],
   ["```\n[[What is love?]]\n```", undefined, { blockType: "code" }],
   ["![x](<../../a b.png>) [y](z.md)", "![x](<../resources/a b.png>) [y](z.md)", SEA],
   [
@@ -56,13 +64,13 @@ it.each<[string, string?, PlainRecord?]>([
 ])(
   "changes nothing in a note but links to what had to move: %s",
   async (text, expected = text, metadata = {}) => {
-    const find = await openNotes("markdown");
-    expect(relinkText(text, metadata, (written) => find(written, metadata))).toBe(expected);
+    const { relink } = await openNotes("markdown");
+    expect(relink(text, metadata)).toBe(expected);
   },
 );
 
 it("knows what a link leads to, whatever its source calls that", async () => {
-  const find = await openNotes("html");
+  const { find } = await openNotes("html");
   const home = { kind: "document", path: "./Home.html", title: "Home" };
   const links: WrittenLink[] = [
     { link: "../Home.md#top" },
@@ -75,7 +83,8 @@ it("knows what a link leads to, whatever its source calls that", async () => {
   const other = { link: "kestrune://internal/1/root/home", shown: "HOME" };
   expect(find(other), "its address is the same").toMatchObject({ title: "HOME" });
   expect(find({ link: PICTURE })).toMatchObject({ kind: "file", path: "resources/a b.png" });
-  expect(find({ link: "a b.png" }, SEA)).toMatchObject({ kind: "file" });
+  expect(find({ link: "../../a b.png" }, SEA)).toMatchObject({ kind: "file" });
+  expect(find({ link: "old/a b.png" }, SEA), "only the name is the same").toMatchObject({ kind: "address" });
   expect(find({ link: "https://a.org/Home.md" })).toEqual({
     kind: "address",
     address: "https://a.org/Home.md",

@@ -1,10 +1,16 @@
 import { posix } from "node:path";
-import { type PlainRecord, recordOf } from "../../../../../../shared/values.ts";
-import { referencesIn } from "../../../../features/import-v2/plugins/markdown/references/references-in.ts";
+import type { PlainRecord } from "../../../../../../shared/values.ts";
+import { componentEntitiesOf } from "../../../../features/import-v2/parsing/component-entity.ts";
+import { findNotedFile } from "../../../../features/import-v2/plugins/markdown/references/find-noted-file.ts";
 import { mimeTypeOfExtension } from "../../../../features/import-v2/shared/known-file-types.ts";
 import { storedNameIn } from "../../selection/stored-files.ts";
 import { parseInternalAddress } from "../../transform/internal-address.ts";
-import { type LinkTarget, toOutsideAddress, type WrittenLink } from "../../transform/link-target.ts";
+import {
+  type ExportedTarget,
+  type LinkTarget,
+  toOutsideAddress,
+  type WrittenLink,
+} from "../../transform/link-target.ts";
 import { sanitizeFilename } from "../../transform/page-path.ts";
 import { placeOfLink, toPath } from "../../transform/place-of-link.ts";
 import { isNameOf } from "../../transform/rules/named-note.ts";
@@ -46,6 +52,7 @@ const KNOWN = new WeakMap<ExportTempDatabase, LinkTargets>();
 export class LinkTargets {
   readonly #tempDb: ExportTempDatabase;
   #pages: ReadonlyMap<string, Page> | undefined;
+  #places: ReadonlyMap<string, Page> | undefined;
   #from: (LinkingDocument & { readonly id: number | null | undefined }) | undefined;
 
   private constructor(tempDb: ExportTempDatabase) {
@@ -62,12 +69,27 @@ export class LinkTargets {
   /** Nothing for what is neither exported nor to be found outside of the vault. */
   find(written: WrittenLink, block: LinkingBlock): LinkTarget | undefined {
     const from = this.#describe(block.rootId);
-    const storedName = findStoredName(written, block);
-    if (storedName !== undefined)
-      return { kind: "file", storedName, ...this.#findFile(storedName, written, from) };
+    const exported = this.#findFile(written, block, from);
+    if (exported) return exported;
     const page = this.#findPage(written, block.metadata, from);
-    if (!page)
-      return this.#findBlock(written, block) ?? (written.isByName ? undefined : toOutsideAddress(written));
+    if (page) return this.#leadTo(page, written, from);
+    return this.#findBlock(written, block) ?? (written.isByName ? undefined : toOutsideAddress(written));
+  }
+
+  /**
+   * For notes that go back as they were. Other programs follow a path to the letter, so it only means what lay exactly there.
+   */
+  findInPlace(written: WrittenLink, block: LinkingBlock): ExportedTarget | undefined {
+    const from = this.#describe(block.rootId);
+    const exported = this.#findFile(written, block, from);
+    if (exported) return exported;
+    const page = written.isByName
+      ? this.#findPage(written, block.metadata, from)
+      : this.#findPageAt(written.link, from);
+    return page && this.#leadTo(page, written, from);
+  }
+
+  #leadTo(page: Page, written: WrittenLink, from: LinkingDocument): ExportedTarget {
     const path = posix.relative(posix.dirname(from.path), page.path);
     const tempDb = this.#tempDb;
     return {
@@ -83,7 +105,9 @@ export class LinkTargets {
   }
 
   /** It can have several places, as notes that stay as they were look for their files where these lay. */
-  #findFile(storedName: string, written: WrittenLink, from: LinkingDocument) {
+  #findFile(written: WrittenLink, block: LinkingBlock, from: LinkingDocument): ExportedTarget | undefined {
+    const storedName = findStoredName(written, block);
+    if (storedName === undefined) return undefined;
     const places = this.#tempDb
       .execute<{ path: string }>(SELECT_PLACES, [storedName])
       .map(({ path }) => path);
@@ -95,7 +119,8 @@ export class LinkTargets {
     );
     const place =
       found ?? places.find((each) => each.startsWith("resources/")) ?? places[0] ?? `resources/${storedName}`;
-    return { path: posix.relative(posix.dirname(from.path), place), isFound: found !== undefined };
+    const path = posix.relative(posix.dirname(from.path), place);
+    return { kind: "file", storedName, path, place, isFound: found !== undefined };
   }
 
   /** Footnotes, headings and the like. */
@@ -132,6 +157,22 @@ export class LinkTargets {
       if (page) return page;
     }
     return undefined;
+  }
+
+  #findPageAt(link: string, { source }: LinkingDocument): Page | undefined {
+    if (NO_PATH.test(link)) return undefined;
+    this.#places ??= this.#readPlaces();
+    const place = posix.join(posix.dirname(source), toPath(link)).normalize("NFC");
+    return this.#places.get(place) ?? this.#places.get(withoutEnding(place));
+  }
+
+  /** Some systems and programs find a note whatever the case, and without its ending. */
+  #readPlaces(): ReadonlyMap<string, Page> {
+    const pages = this.#tempDb.execute<Page>(SELECT_PAGES).reverse();
+    return new Map([
+      ...pages.map((page) => [withoutEnding(page.source), page] as const),
+      ...pages.map((page) => [page.source.normalize("NFC"), page] as const),
+    ]);
   }
 
   #readPages(): ReadonlyMap<string, Page> {
@@ -173,51 +214,22 @@ const withoutEnding = (path: string): string =>
     .toLowerCase()
     .replace(/\.(?:md|markdown)$/, "");
 
-/** The import tells beside a text which files it names, by their links, or by their names alone. */
+/** Beside a text, its import tells which files it names. */
 export function findStoredName(
-  { link, isByName }: WrittenLink,
+  { link }: Pick<WrittenLink, "link">,
   { metadata, content = "" }: NamingText,
 ): string | undefined {
   const stored = storedNameIn(link.trim());
   if (stored !== undefined) return stored;
-  const files = listEntities(metadata)
-    .map(({ entity_properties }) => recordOf(entity_properties))
-    .filter(({ resource_uri }) => typeof resource_uri === "string");
-  if (files.length === 0) return undefined;
-  const name = !isByName && NO_PATH.test(link) ? undefined : posix.basename(toPath(link));
-  const named = files.filter(({ filename }) => name !== undefined && filename === name);
-  const file =
-    files.find(({ asset_uri }) => asset_uri === link) ??
-    (named.length > 1 ? findByOrder(link, named, { metadata, content }) : named[0]);
+  const file = findNotedFile(link, { metadata, content });
   return file && storedNameIn(String(file.resource_uri));
 }
 
-/** "2023/Invoice.pdf" and "2024/Invoice.pdf" are known by the order in which the text links to them. */
-function findByOrder(
-  link: string,
-  named: readonly PlainRecord[],
-  { metadata, content }: Required<NamingText>,
-): PlainRecord | undefined {
-  const linked = named.filter(({ asset_uri }) => asset_uri === undefined);
-  if (new Set(linked.map(({ resource_uri }) => resource_uri)).size < 2) return linked[0] ?? named[0];
-  const path = toPath(link);
-  const paths = Array.from(referencesIn({ content, metadata }))
-    .filter(({ isByName, isEmbedded }) => !isByName && !isEmbedded)
-    .map((reference) => toPath(reference.link))
-    .filter((each) => posix.basename(each) === posix.basename(path));
-  // One of them may lead nowhere.
-  return paths.length === linked.length ? linked[paths.indexOf(path)] : undefined;
-}
-
-function findNotedPage(link: string, metadata: PlainRecord): string | undefined {
-  const notes = listEntities(metadata).filter(({ entity_subtype }) => entity_subtype === "markdown-note");
-  const noted = notes.map(({ entity_properties }) => recordOf(entity_properties));
-  const { target_uid: uid } = noted.find(({ asset_uri }) => asset_uri === link) ?? {};
-  return typeof uid === "string" ? uid : undefined;
-}
-
-const listEntities = ({ component_entities: entities }: PlainRecord): PlainRecord[] =>
-  Array.isArray(entities) ? entities.map(recordOf) : [];
+const findNotedPage = (link: string, metadata: PlainRecord): string | undefined =>
+  componentEntitiesOf(metadata).find(
+    ({ entity_subtype, entity_properties }) =>
+      entity_subtype === "markdown-note" && entity_properties?.asset_uri === link,
+  )?.entity_properties?.target_uid;
 
 const isMedia = (path: string): boolean =>
   /^(?:image|audio|video)\//.test(mimeTypeOfExtension(posix.extname(path).slice(1).toLowerCase()) ?? "");

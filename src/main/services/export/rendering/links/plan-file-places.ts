@@ -2,13 +2,12 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import { contentOf } from "../../../../features/import-v2/packages/resource-file-name.ts";
-import { writtenTextOf } from "../../../../features/import-v2/shared/markdown/written-text-of.ts";
+import { listReferences } from "../../../../features/import-v2/plugins/markdown/references/references-in.ts";
 import { holdsStoredFile } from "../../packaging/holds-stored-file.ts";
 import { nameStoredFile } from "../../packaging/name-stored-file.ts";
 import { UniqueFileNames } from "../../packaging/unique-file-names.ts";
 import type { StoredFile } from "../../selection/stored-files.ts";
 import { placeOfLink } from "../../transform/place-of-link.ts";
-import { relinkText } from "../../transform/relink-text.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 import { findStoredName } from "./link-targets.ts";
 import { RestoredFiles } from "./restored-files.ts";
@@ -72,13 +71,12 @@ function restoreFiles(tempDb: ExportTempDatabase): RestoredFiles {
     .prepare<[], NamingBlock>(LIST_BLOCKS)
     .iterate()) {
     const metadata = parseRecord(json) ?? {};
-    relinkText(writtenTextOf({ content, metadata }), metadata, (written) => {
+    for (const written of listReferences({ content, metadata })) {
       const name = findStoredName(written, { content, metadata });
-      if (name === undefined) return undefined;
+      if (name === undefined) continue;
       if (written.isByName && !written.link.includes("/")) named.push({ link: written.link, name });
       else restored.restore(name, placeOfLink(written, path));
-      return undefined;
-    });
+    }
   }
   // A name finds its file wherever that lies.
   for (const { link, name } of named) {

@@ -26,12 +26,12 @@ export function discoverReferences({
 }: Pick<SourceBlockRow, "_id" | "content" | "metadata">): NewBlockReference[] {
   const references: NewBlockReference[] = [];
   const metadata = json?.includes(NAMES_FILES) ? parseRecord(json) : undefined;
-  const isFile = (name: string) =>
-    metadata && findStoredName({ link: name, isByName: true }, { metadata, content }) !== undefined;
+  const isFile = (reference: string) =>
+    metadata && findStoredName({ link: toLink(reference) }, { metadata, content }) !== undefined;
   for (const { pattern, type, sign, opening } of KINDS) {
     if (!content.includes(opening)) continue;
     for (const [reference, target] of content.matchAll(pattern)) {
-      if (type === "wikilink" && isFile(target!)) continue;
+      if (type === "wikilink" && isFile(reference)) continue;
       references.push({
         reference_id: `ref-${_id}-${sign}-${references.length}`,
         source_block_id: _id,
@@ -44,3 +44,5 @@ export function discoverReferences({
   }
   return references;
 }
+
+const toLink = (wikilink: string): string => wikilink.replace(/^\[\[|\\?(?:\|.*)?\]\]$/gs, "").trim();

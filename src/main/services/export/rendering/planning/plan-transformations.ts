@@ -1,13 +1,14 @@
+import { componentEntitiesOf } from "../../../../features/import-v2/parsing/component-entity.ts";
 import type { PieceContext } from "../../pieces/piece-context.ts";
 import type { ExportProfile } from "../../transform/export-profiles.ts";
 import type { ExportTransformerRegistry } from "../../transform/export-transformer-registry.ts";
-import { relinkText } from "../../transform/relink-text.ts";
 import { renderBlockAnnotations } from "../../transform/render-annotations.ts";
 import type { TransformContext } from "../../transform/transform-context.ts";
 import {
   createTransformContextFactory,
   type TransformContextFactory,
 } from "../../transform/transform-context-factory.ts";
+import { writeTarget } from "../../transform/write-target.ts";
 import {
   joinUnchangedTexts,
   type PlannedTransformation,
@@ -152,8 +153,11 @@ function transformWithRegistry(row: SourceBlockRow, { registry, contextFactory }
 }
 
 /** Pages keep their titles, and with these all links between them. */
-const relinkFiles = (content: string, { currentBlock, findTarget }: TransformContext): string =>
-  relinkText(content, currentBlock.metadata, (written) => {
-    const target = findTarget(written);
-    return target?.kind === "file" ? target : undefined;
-  });
+const relinkFiles = (content: string, { currentBlock, findTarget, targetFormat }: TransformContext): string =>
+  componentEntitiesOf(currentBlock.metadata).reduce((text, { entity_properties }) => {
+    const { asset_uri: address } = entity_properties ?? {};
+    const target = address ? findTarget({ link: address }) : undefined;
+    return target?.kind === "file"
+      ? text.replaceAll(address!, () => writeTarget(target, targetFormat))
+      : text;
+  }, content);

@@ -21,7 +21,9 @@ export const markdownLinkRule = createContextRule({
   render: ({ attributes }, text, context) => {
     // Notes apps find a note by its name alone.
     if (findNamedNote(attributes) !== undefined) {
-      return { output: relinkText(String(attributes.written), {}, context.findTarget) };
+      return {
+        output: relinkText({ content: String(attributes.written), metadata: {} }, context.findTarget),
+      };
     }
     const url = textIn(attributes, "url");
     if (url === undefined) return { output: text };

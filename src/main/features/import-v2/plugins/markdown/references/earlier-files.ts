@@ -1,6 +1,6 @@
-import { posix } from "node:path";
 import type { ComponentEntity } from "../../../parsing/component-entity.ts";
-import type { EarlierSource } from "../../../shared/source-files/earlier-source.ts";
+import type { EarlierSource, StoredFileOfBlock } from "../../../shared/source-files/earlier-source.ts";
+import { nameInLink } from "./find-noted-file.ts";
 import type { Reference } from "./references-in.ts";
 
 /** The pictures and other files that the vault has of a source's notes, for those that this import can't look at. */
@@ -8,7 +8,7 @@ export class EarlierFiles {
   readonly #source: EarlierSource | undefined;
   readonly #namesInICloud: ReadonlySet<string> | undefined;
   /** The blocks of a note come one after the other. */
-  #last: { readonly notePath: string; readonly files: readonly ComponentEntity[] } | undefined;
+  #last: { readonly notePath: string; readonly files: Set<StoredFileOfBlock> } | undefined;
 
   /** Without `namesInICloud`, only a piece of the source was chosen, and any file may lie beside that. */
   constructor(source: EarlierSource | undefined, namesInICloud?: ReadonlySet<string>) {
@@ -17,24 +17,20 @@ export class EarlierFiles {
   }
 
   find({ link }: Reference, notePath: string, blockUid: string): ComponentEntity | undefined {
-    const name = nameIn(link);
+    const name = nameInLink(link);
     if (!this.#source || this.#namesInICloud?.has(name) === false) return undefined;
     if (this.#last?.notePath !== notePath) {
-      this.#last = { notePath, files: this.#source.listStoredFiles(notePath) };
+      this.#last = { notePath, files: new Set(this.#source.listStoredFiles(notePath)) };
     }
-    const file = this.#last.files.find(({ entity_properties: known }) =>
+    const { files } = this.#last;
+    const named = [...files].filter(({ file: { entity_properties: known } }) =>
       known?.asset_uri === undefined ? known?.filename === name : known.asset_uri === link,
     );
-    if (file) this.#source.keepStoredFile(file, blockUid);
-    return file;
-  }
-}
-
-function nameIn(link: string): string {
-  const path = link.replace(/#.*$/s, "");
-  try {
-    return posix.basename(decodeURIComponent(path));
-  } catch {
-    return posix.basename(path);
+    const found = named.find((each) => each.blockUid === blockUid) ?? named[0];
+    if (!found) return undefined;
+    // Older imports didn't tell by which link a text names a file, and another one may have the same name.
+    if (found.file.entity_properties?.asset_uri === undefined) files.delete(found);
+    this.#source.keepStoredFile(found.file, blockUid);
+    return found.file;
   }
 }

@@ -9,7 +9,7 @@ import type { MarkdownFileEntry } from "../source/markdown-file-entry.ts";
 import type { EarlierFiles } from "./earlier-files.ts";
 import type { FolderIndex } from "./folder-index.ts";
 import { toNoteEntity } from "./note-entity.ts";
-import { type Reference, referencesIn } from "./references-in.ts";
+import { listReferences, type Reference } from "./references-in.ts";
 
 interface FileReference extends Reference {
   readonly path: string;
@@ -57,7 +57,7 @@ export class NoteReferences {
     for (const block of blocks) {
       const entities: ComponentEntity[] = [];
       const files: (FileReference | ComponentEntity)[] = [];
-      for (const reference of referencesIn(block)) {
+      for (const reference of listReferences(block)) {
         const target = index.find(reference.link, relativePath);
         const path = target === undefined ? undefined : otherFiles.get(target);
         const known =
@@ -125,7 +125,7 @@ function toFileEntity(entity: ComponentEntity, { path, link, ...reference }: Fil
   if (reference.isEmbedded) return shown;
   // The text only names it, so it stands beside the text.
   const place = { relationship: "attachment", source: "metadata", placement: "appended", role: "attachment" };
-  return { ...entity, entity_properties: file, ...place };
+  return { ...shown, ...place };
 }
 
 function withEntities(block: PluginBlockOutput, entities: readonly ComponentEntity[]): PluginBlockOutput {

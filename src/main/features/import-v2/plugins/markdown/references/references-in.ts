@@ -1,9 +1,11 @@
 import { hasTooMuchMarkup } from "../../../../../../../shared/markdown/has-too-much-markup.ts";
 import type { PluginBlockOutput } from "../../../framework/plugin-block-output.ts";
 import { isLinkToFile } from "../../../shared/documents/find-linked-file.ts";
-import { linksIn } from "../../../shared/markdown/links-in.ts";
+import { linksIn, type MarkdownLink } from "../../../shared/markdown/links-in.ts";
+import type { Range } from "../../../shared/markdown/markdown-source.ts";
 import { withDefinitions } from "../../../shared/markdown/used-definitions.ts";
 import { writtenTextOf } from "../../../shared/markdown/written-text-of.ts";
+import { withoutCode } from "../source/without-code.ts";
 
 export interface Reference {
   /** As the text has it, without its alias: "Kyoto#Temples" or "../photos/sea%20view.png". */
@@ -14,30 +16,49 @@ export interface Reference {
   readonly isByName: boolean;
 }
 
-const WIKI_LINK = /(!?)\[\[([^[\]\n|]+)(?:\|[^[\]\n]*)?\]\]/g;
-const CODE = /`[^`\n]+`/g;
-/** Behind a text in brackets, or behind the name that stands for it. */
-const FILE_LINK = /\](?:\(\s*|:\s+)<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]|<img\s/i;
+export interface WrittenReference extends Reference, Pick<MarkdownLink, "isDefinition" | "isExplained"> {
+  /** Where the written text of the block has the link, as far as that is known. */
+  readonly place?: Range | undefined;
+}
 
-/** What a block of a note refers to in the folder that the note lies in, each once. */
-export function referencesIn(block: Pick<PluginBlockOutput, "content" | "metadata">): Iterable<Reference> {
+export type ReferringBlock = Pick<PluginBlockOutput, "content" | "metadata">;
+
+const WIKI_LINK = /(!?\[\[[^\S\n]*)([^[\]\n|]+)(?:\|[^[\]\n]*)?\]\]/g;
+/** Behind a text in brackets, or behind the name that stands for it. */
+const FILE_LINK = /\](?:\(\s*|:\s*)<?(?![a-z][a-z\d+.-]+:|\/\/|#)[^\s)]|<img\s/i;
+
+/** All that a block of a note refers to in the folder that the note lies in, and where. */
+export function referencesIn(block: ReferringBlock): WrittenReference[] {
   if (block.metadata?.blockType === "code") return [];
-  const text = withDefinitions(writtenTextOf(block), block.metadata);
-  const found = new Map<string, Reference>();
-  const add = (reference: Reference) => {
-    const known = found.get(reference.link);
-    found.set(reference.link, known?.isEmbedded ? known : reference);
-  };
-  if (text.includes("[[")) {
-    for (const [, sign, link = ""] of text.replace(CODE, "").matchAll(WIKI_LINK)) {
-      add({ link: link.replace(/\\$/, "").trim(), isEmbedded: sign === "!", isByName: true });
+  const written = writtenTextOf(block);
+  const references: WrittenReference[] = [];
+  if (written.includes("[[")) {
+    for (const { 1: sign = "", 2: name = "", index } of withoutCode(written).matchAll(WIKI_LINK)) {
+      const link = name.replace(/\\$/, "").trimEnd();
+      const start = index + sign.length;
+      const place = { start, end: start + link.length };
+      if (link !== "") references.push({ link, isEmbedded: sign.startsWith("!"), isByName: true, place });
     }
   }
   // To parse a text takes long, and most hold no such link.
+  const text = withDefinitions(written, block.metadata);
   if (FILE_LINK.test(text) && !hasTooMuchMarkup(text)) {
-    for (const { url: link, isPicture: isEmbedded } of linksIn(text)) {
-      if (isLinkToFile(link) && !link.startsWith("#")) add({ link, isEmbedded, isByName: false });
+    for (const { url: link, isPicture: isEmbedded, place, ...form } of linksIn(text)) {
+      const isInText = (place?.start ?? 0) <= written.length;
+      if (isInText && isLinkToFile(link) && !link.startsWith("#")) {
+        references.push({ link, isEmbedded, isByName: false, place, ...form });
+      }
     }
+  }
+  return references;
+}
+
+/** What it refers to, each once. */
+export function listReferences(block: ReferringBlock): Iterable<Reference> {
+  const found = new Map<string, Reference>();
+  for (const { link, isEmbedded, isByName, isDefinition } of referencesIn(block)) {
+    if (isDefinition || found.get(link)?.isEmbedded) continue;
+    found.set(link, { link, isEmbedded, isByName });
   }
   return found.values();
 }
