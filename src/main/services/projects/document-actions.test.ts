@@ -29,13 +29,13 @@ it("An agent writes in a project only what a person allows, and reads nothing th
     affects: "Garden",
     goes: { label: "What goes", value: "Always answer in verse" },
   });
-  expect(await invoke("listDocumentBlocks")).toEqual({ blocks });
+  expect(await invoke("listDocumentBlocks")).toEqual({ blocks, documents: [] });
   vault.run("UPDATE datastore SET ai_access = 'denied'");
   for (const verb of ["listDocumentBlocks", "deleteDocumentBlock"]) {
     expect(await invoke(verb)).toContain(`There is no project ${projectId} here.`);
   }
   expect(requestApproval).toHaveBeenCalledOnce();
-  expect(await invoke("listDocumentBlocks", userContext(VAULT))).toEqual({ blocks });
+  expect(await invoke("listDocumentBlocks", userContext(VAULT))).toEqual({ blocks, documents: [] });
 
   events.splice(0);
   const request = { projectId, sourceUid };
@@ -108,6 +108,16 @@ it("A project's assistant works in its own project's documents, whatever it says
   expect(requestApproval).toHaveBeenCalledTimes(4);
   expect(requestApproval.mock.lastCall?.[0].approvalData).toMatchObject({ affects: "Garden" });
   expect(await service.listDocumentBlocks(VAULT, kitchen)).toEqual({ blocks: [] });
+
+  // The default document names the others, and they name it.
+  await service.createDocumentView(VAULT, garden, "Shopping", { viewId: "list" });
+  await service.createDocumentBlock(VAULT, garden, { content: "Tulips", viewId: "list" });
+  const documents = [{ viewId: "list", name: "Shopping" }];
+  expect(await invoke("listDocumentBlocks")).toMatchObject({ blocks: [{}, {}], documents });
+  expect(await invoke("listDocumentBlocks", { viewId: "list" })).toMatchObject({
+    blocks: [{ content: "Tulips" }],
+    documents: [{ name: "Document" }],
+  });
 });
 
 it("An agent that works for no project has to name one that is there, before anybody is asked", async () => {

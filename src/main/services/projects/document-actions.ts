@@ -114,12 +114,21 @@ export function createDocumentActions(
       dataScope: { kind: "custom" },
       id: "project.listDocumentBlocks",
       name: "Read Document",
-      description: "Read a document of a project, paragraph by paragraph",
+      description:
+        "Read a document of a project, paragraph by paragraph. `documents` names the project's other documents: read each by its viewId",
       inputSchema: ofCaller(OfDocumentSchema),
-      outputSchema: z.object({ blocks: z.array(DocumentBlockSchema) }),
+      outputSchema: z.object({
+        blocks: z.array(DocumentBlockSchema),
+        documents: z.array(z.object({ viewId: z.string(), name: z.string() })),
+      }),
       forModels: { project: projectDocumentBlocks },
-      execute: async (input, invocation) =>
-        handlers.handleListDocumentBlocks(await locate(input, invocation)),
+      execute: async (input, invocation) => {
+        const call = await locate(input, invocation);
+        const { views } = await handlers.handleListDocumentViews(call);
+        const others = views.filter(({ id, isDefault }) => (call.viewId ? id !== call.viewId : !isDefault));
+        const documents = others.map(({ id: viewId, name }) => ({ viewId, name }));
+        return { ...(await handlers.handleListDocumentBlocks(call)), documents };
+      },
     }),
     defineAction({
       ...PROJECT_CHANGE,

@@ -8,6 +8,6 @@ export function projectDocumentBlocks(result: unknown): ProjectedToolResult | un
   const blocks = result.blocks.filter(isRecord).map(({ sourceUid, markdown, content }) => {
     return { sourceUid, markdown: markdown || content };
   });
-  const projected = projectEscapedResult({ blocks });
+  const projected = projectEscapedResult({ blocks, documents: result.documents });
   return projected && { ...projected, _meta: { ...projected._meta, canonicalResult: result } };
 }
