@@ -1,5 +1,6 @@
 import { nameFolder } from "../reading/folders-of.ts";
 import { toLocalDayOfKnownTime } from "../reading/to-local-day.ts";
+import { writePerson } from "../reading/write-person.ts";
 import { recordOf, textOf } from "../values.ts";
 import { describeEnd, describeRecurrence } from "./describe-recurrence.ts";
 
@@ -82,7 +83,7 @@ function readFromCalendarFile(properties: Fields, original: Fields): CalendarEve
     leftOut: leftOut.flatMap((date) => readMoment(date, isAllDay) ?? []),
     changes: readChanges(original),
     location: textOf(properties.location),
-    organizer: withoutScheme(textOf(properties.organizer)),
+    organizer: writePerson(textOf(properties.organizer_name), withoutScheme(textOf(properties.organizer))),
     guests: Array.isArray(attendees) ? attendees.map((guest) => describeGuest(recordOf(guest))) : [],
     address: textOf(properties.url),
     attachedPages: [original.attach].flat().flatMap(readAttachedPage),

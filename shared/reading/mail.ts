@@ -1,4 +1,5 @@
 import { textOf } from "../values.ts";
+import { writePerson } from "./write-person.ts";
 
 type Fields = Readonly<Record<string, unknown>>;
 
@@ -17,6 +18,7 @@ export interface Mail {
 
 export interface Recipients {
   readonly label: "To" | "Cc" | "Bcc";
+  /** Such as "Ann Lee (ann@x.org)". */
   readonly names: readonly string[];
 }
 
@@ -26,10 +28,14 @@ const FORWARDED = /^\s*(?:fwd?|wg|tr|rv|enc|i)\s*:/i;
 export function readMail(properties: Fields): Mail {
   const address = textOf(properties.from);
   const sender = unquote(textOf(properties.from_name)) || address;
-  const recipients = (["To", "Cc", "Bcc"] as const).map((label) => ({
-    label,
-    names: [...new Set(listOf(properties[label.toLowerCase()]).map(unquote))].filter(Boolean),
-  }));
+  const recipients = (["To", "Cc", "Bcc"] as const).map((label) => {
+    const key = label.toLowerCase();
+    const names = listOf(properties[`${key}_names`]);
+    const people = listOf(properties[key]).map((each, index) =>
+      writePerson(unquote(names[index] ?? ""), unquote(each)),
+    );
+    return { label, names: [...new Set(people)].filter(Boolean) };
+  });
   return {
     sender: sender || "Unknown sender",
     address: address === sender ? "" : address,

@@ -5,8 +5,8 @@ const SEARCHED_KEYS: ReadonlySet<string | undefined> = new Set(
   [
     // Of people
     "name full_name display_name first_name last_name nickname nicknames phonetic_name",
-    "from from_name to cc bcc sender sender_name speaker participants forwarded_from",
-    "author author_name author_handle mentions organizer",
+    "from from_name to cc bcc to_names cc_names bcc_names sender sender_name speaker participants forwarded_from",
+    "author author_name author_handle mentions organizer organizer_name",
     "email emails phone number business home mobile formatted impps",
     "organization organizations department job_title titles roles",
     // Of entries

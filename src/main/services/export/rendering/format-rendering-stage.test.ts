@@ -170,7 +170,7 @@ it.each([
 });
 
 it("tells who wrote a mail to whom, and when", async () => {
-  const envelope = { from: "bo@a.org", from_name: "Bo", to: ["ann@a.org", "cy@a.org"], cc: [] };
+  const envelope = { from: "bo@a.org", from_name: "Bo", to: ["ann@a.org", "cy@a.org"], to_names: ["", "Cy"] };
   const metadata = {
     processed_data: { blockType: "email-envelope" },
     envelope: { ...envelope, date: "2020-03-02T09:00:00Z" },
@@ -180,7 +180,7 @@ it("tells who wrote a mail to whom, and when", async () => {
     { id: 2, container: 1, content: "Ferries", metadata },
   ]);
   expect(bodyOf(files[0]!)).toBe(
-    "# Ferries\n\nFrom: Bo \\<bo@a.org>  \nTo: ann@a.org, cy@a.org  \nDate: Mon, 02 Mar 2020 09:00:00 GMT\n",
+    "# Ferries\n\nFrom: Bo (bo@a.org)  \nTo: ann@a.org, Cy (cy@a.org)  \nDate: Mon, 02 Mar 2020 09:00:00 GMT\n",
   );
 });
 

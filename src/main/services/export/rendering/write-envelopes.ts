@@ -1,3 +1,5 @@
+import { readMail } from "../../../../../shared/reading/mail.ts";
+import { writePerson } from "../../../../../shared/reading/write-person.ts";
 import { isRecord, parseRecord } from "../../../../../shared/values.ts";
 import type { DocumentRow } from "../working-database/rows.ts";
 
@@ -17,13 +19,10 @@ export function* writeEnvelopes(
 function describeEnvelope(metadata: string): string[] {
   const { envelope } = parseRecord(metadata) ?? {};
   if (!isRecord(envelope)) return [];
-  const { from, from_name: name, to, cc, date } = envelope;
-  const time = new Date(String(date));
-  const entries = {
-    From: name && name !== from ? `${name} <${from}>` : from,
-    To: Array.isArray(to) && to.join(", "),
-    Cc: Array.isArray(cc) && cc.join(", "),
-    Date: Number.isNaN(time.getTime()) ? undefined : time.toUTCString(),
-  };
-  return Object.entries(entries).flatMap(([label, value]) => (value ? `${label}: ${value}` : []));
+  const { sender, address, recipients, date } = readMail(envelope);
+  return [
+    `From: ${writePerson(sender, address)}`,
+    ...recipients.map(({ label, names }) => `${label}: ${names.join(", ")}`),
+    ...(date === null ? [] : [`Date: ${new Date(date).toUTCString()}`]),
+  ];
 }

@@ -1,5 +1,6 @@
 import { foldersOf } from "../../../../../shared/reading/folders-of.ts";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
+import { writePerson } from "../../../../../shared/reading/write-person.ts";
 import { isRecord, type PlainRecord } from "../../../../../shared/values.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { writeLocalTime } from "./write-local-time.ts";
@@ -42,7 +43,7 @@ export function folderOfMail(metadata: PlainRecord): string | undefined {
 function nameSender({ sender, address }: Mail, { ownAddress }: ReadingScope): string {
   const from = address || sender;
   if (from.toLowerCase() === ownAddress?.toLowerCase()) return `User (${from})`;
-  return address ? `${sender} (${address})` : sender;
+  return writePerson(sender, address);
 }
 
 function mailOf({ entity }: PlainRecord): Mail | undefined {

@@ -2,6 +2,7 @@ import { fromHtml } from "hast-util-from-html";
 import { toText } from "hast-util-to-text";
 import PostalMime, { type Address } from "postal-mime";
 import { type Mail, readMail } from "../../../../../shared/reading/mail.ts";
+import { writePerson } from "../../../../../shared/reading/write-person.ts";
 
 interface MailFile {
   readonly subject: string;
@@ -35,4 +36,4 @@ export async function readMailFile(address: string): Promise<MailFile> {
 }
 
 const namesOf = (addresses: readonly Address[] = []): string[] =>
-  addresses.flatMap(({ name, address, group }) => (group ? namesOf(group) : address || name));
+  addresses.flatMap(({ name, address = "", group }) => (group ? namesOf(group) : writePerson(name, address)));

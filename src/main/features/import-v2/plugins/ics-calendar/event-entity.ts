@@ -1,4 +1,4 @@
-import { isRecord } from "../../../../../../shared/values.ts";
+import { recordOf } from "../../../../../../shared/values.ts";
 import { DatasourceSubtypes } from "../../shared/vocabulary/datasource-subtypes.ts";
 import { EntityType } from "../../shared/vocabulary/entity-type.ts";
 import { DEFAULT_PROPERTY_FLAGS } from "../../shared/vocabulary/property-flags.ts";
@@ -43,6 +43,7 @@ function mapEventProperties(event: CalendarEvent, time: Date, hasFiles: boolean)
     is_recurring: Boolean(event.rrule ?? event.recurrences),
     recurrence_rule: rule && JSON.stringify(rule),
     organizer: normalizeOptionalIcsText(event.organizer),
+    organizer_name: normalizeOptionalIcsText(parametersOf(event.organizer).CN),
     attendees: attendees.length > 0 ? attendees : undefined,
     created_at: (readDate(event.created) ?? time).toISOString(),
     updated_at: readDate(event.lastmodified)?.toISOString() ?? null,
@@ -55,7 +56,7 @@ function mapEventProperties(event: CalendarEvent, time: Date, hasFiles: boolean)
 
 function listAttendees({ attendee }: CalendarEvent) {
   return [attendee ?? []].flat().map((person: unknown) => {
-    const { CN, PARTSTAT } = isRecord(person) && isRecord(person.params) ? person.params : {};
+    const { CN, PARTSTAT } = parametersOf(person);
     return {
       email: normalizeIcsText(person),
       name: normalizeOptionalIcsText(CN),
@@ -63,6 +64,8 @@ function listAttendees({ attendee }: CalendarEvent) {
     };
   });
 }
+
+const parametersOf = (line: unknown) => recordOf(recordOf(line).params);
 
 function detectVariant(event: CalendarEvent): string {
   if (event.attendee) return EventVariants.MEETING;

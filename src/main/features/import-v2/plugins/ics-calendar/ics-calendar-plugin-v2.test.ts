@@ -107,6 +107,7 @@ it("makes a block of each event, by its start", async () => {
         title: "Chor",
         location: "Hall, left",
         organizer: "mailto:ann@a.org",
+        organizer_name: "Ann",
         attendees: [{ email: "mailto:bob@a.org", name: "Bob", status: "accepted" }],
         recurrence_rule: '{"BYDAY":"FR","FREQ":"WEEKLY"}',
       },

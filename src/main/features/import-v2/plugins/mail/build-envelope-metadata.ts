@@ -1,4 +1,6 @@
-export interface EnvelopeFields {
+import type { RecipientNames } from "./mbox/conversion/email-message.ts";
+
+export interface EnvelopeFields extends RecipientNames {
   readonly from?: string | undefined;
   readonly from_name?: string | undefined;
   readonly to: readonly string[];
@@ -16,6 +18,7 @@ export interface EmailEnvelope extends EnvelopeFields {
 
 /** Who wrote a mail to whom, and when, for the block between the mail and its body. */
 export function buildEnvelopeMetadata(fields: EnvelopeFields, bodyFormat: string): EmailEnvelope {
-  const { from, from_name, to, cc, bcc, subject, timestamp, date } = fields;
-  return { from, from_name, to, cc, bcc, subject, timestamp, date, bodyFormat };
+  const { from, from_name, to, cc, bcc, to_names, cc_names, bcc_names, subject, timestamp, date } = fields;
+  const people = { from, from_name, to, cc, bcc, to_names, cc_names, bcc_names };
+  return { ...people, subject, timestamp, date, bodyFormat };
 }

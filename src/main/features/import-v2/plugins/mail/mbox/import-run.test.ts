@@ -17,7 +17,7 @@ const attachment = (name: string, content: string, type = "application/octet-str
   `--b\nContent-Type: ${type}; name="${name}"\nContent-Disposition: attachment\n\n${content}`;
 
 const WITH_ATTACHMENTS = mail(
-  'Message-ID: <files@x.org>\nSubject: Files\nFrom: "Lee, Ann" <ann@x.org>\nTo: Bob <bob@x.org>\n' +
+  'Message-ID: <files@x.org>\nSubject: Files\nFrom: "Lee, Ann" <ann@x.org>\nTo: cy@x.org, Bob <bob@x.org>\n' +
     'Content-Type: multipart/mixed; boundary="b"',
   [
     "--b\nContent-Type: text/html\n\n<p>Hello <b>Bob</b>,</p><p>look</p>",
@@ -65,7 +65,8 @@ it("makes a tree of each mail, with its attachments", async () => {
         properties: {
           from: "ann@x.org",
           from_name: "Lee, Ann",
-          to: ["bob@x.org"],
+          to: ["cy@x.org", "bob@x.org"],
+          to_names: ["", "Bob"],
           subject: "Files",
           message_id: "files@x.org",
           thread_id: "thread_files@x.org",

@@ -10,6 +10,13 @@ export interface AttachmentInfo {
   readonly filePath?: string;
 }
 
+/** What people are called whose addresses stand in `to`, `cc` and `bcc`, in the same order. "" for whom the mail doesn't name. */
+export interface RecipientNames {
+  readonly to_names?: readonly string[] | undefined;
+  readonly cc_names?: readonly string[] | undefined;
+  readonly bcc_names?: readonly string[] | undefined;
+}
+
 /** A mail with its header read, its bodies and its attachments. */
 export interface EmailMessage {
   /** Its Message-ID without the brackets. */
@@ -20,6 +27,7 @@ export interface EmailMessage {
   readonly to: readonly string[];
   readonly cc: readonly string[];
   readonly bcc: readonly string[];
+  readonly recipientNames?: RecipientNames;
   readonly subject: string;
   readonly contentType: string;
   readonly textContent: string | null;

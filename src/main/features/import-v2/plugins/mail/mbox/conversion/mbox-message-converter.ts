@@ -5,7 +5,7 @@ import type { MboxMessage } from "../reading/mbox-message.ts";
 import { createAttachmentFilePath, streamToFile } from "./attachment-files.ts";
 import { createAttachmentInfo } from "./attachment-info.ts";
 import { dateMessage } from "./date-message.ts";
-import { decodeAllHeaders, extractContentTypeInfo, readAddresses, splitWords } from "./decode-headers.ts";
+import { decodeAllHeaders, extractContentTypeInfo, readRecipients, splitWords } from "./decode-headers.ts";
 import type { AttachmentInfo, EmailMessage } from "./email-message.ts";
 import { extractDatastoreRelativePath } from "./extract-datastore-relative-path.ts";
 import {
@@ -38,16 +38,13 @@ export class MboxMessageConverter {
     const { includeFields, includeRawContent } = this.config;
     const headers = decodeAllHeaders(message.headers);
     const first = (name: string) => headers.get(name)?.[0];
-    const addressesIn = (name: string) => (message.headers.get(name) ?? []).flatMap(readAddresses);
     const { textContent, htmlContent, attachments } = await this.extractMimeParts(message);
     const messageId = first("message-id") ?? "";
     return {
       id: messageId.replace(/[<>]/g, "").trim(),
       date: dateMessage(message),
       from: first("from") ?? "",
-      to: addressesIn("to"),
-      cc: addressesIn("cc"),
-      bcc: addressesIn("bcc"),
+      ...readRecipients(message.headers),
       subject: first("subject") ?? "",
       contentType: extractContentTypeInfo(first("content-type") ?? "text/plain").mediaType,
       textContent: includeFields.textContent ? textContent : null,
