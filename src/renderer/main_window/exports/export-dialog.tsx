@@ -124,7 +124,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
             kind="primary"
             icon={FolderOutput}
             disabled={!isReady}
-            busy={starting.isPending}
+            busy={starting.isPending || (output !== undefined && planning.isPending)}
             onClick={() => starting.mutate()}
           >
             Export

@@ -219,7 +219,7 @@ export function SearchPanes() {
             offered={offered}
             entries={foundEntries(vaultId, search, {
               hits: hits.flatMap((page) => page.hits),
-              last: data?.pages.at(-1),
+              pages: data?.pages ?? [],
             })}
             onTake={thenType(() => select({ isJoined: true, chosenId: null }))}
             onStop={isLate ? thenType(stop) : undefined}
