@@ -54,3 +54,16 @@ it("finds callouts by all their titles, and an event by when it comes again and 
     }),
   ).toBe("Every week on Tuesday\nChoir with guests\nTownhall\nThe boat is sold");
 });
+
+it.each([
+  ["Message", "metadata", "statutes.pdf"],
+  ["Note", "below", ""],
+  ["DocumentBlock", "content", ""],
+])("finds a %s by the names of its files from “%s”: %s", (type, source, propertyText) => {
+  const metadata = {
+    entity: { type, properties: {} },
+    component_entities: [{ entity_type: "File", source, entity_properties: { file_name: "statutes.pdf" } }],
+  };
+  const words = searchedWordsOf({ content: "", annotations_text: "", metadata: JSON.stringify(metadata) });
+  expect(words.propertyText).toBe(propertyText);
+});

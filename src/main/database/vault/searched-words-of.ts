@@ -1,3 +1,4 @@
+import { isContactLine, writeContactLine } from "../../../../shared/contacts/contact-line.ts";
 import { withoutChatgptSigns } from "../../../../shared/reading/chatgpt-signs.ts";
 import { isMarkup } from "../../../../shared/reading/is-markup.ts";
 import { isRecord, type PlainRecord, parseRecord, recordOf } from "../../../../shared/values.ts";
@@ -28,6 +29,7 @@ export function searchedWordsOf({ content, annotations_text, metadata }: StoredW
 
 function readText(content: string, written: string, metadata: PlainRecord): string {
   if (metadata.blockType === "frontmatter") return readProperties(metadata.parsed) ?? content;
+  if (isContactLine(metadata)) return writeContactLine(metadata) || content;
   const { datasource } = recordOf(metadata.processed_data);
   if (datasource === "chatgpt") return withoutChatgptSigns(content);
   if (!written || !isMarkup(content, metadata)) return content;

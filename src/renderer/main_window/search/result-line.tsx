@@ -71,7 +71,7 @@ function Find({ hit, isFirst }: { hit: Hit; isFirst: boolean }) {
       {hit.isClose && <p className="mt-0.5 pl-6.5 text-xs text-text-tertiary">Close in meaning</p>}
       {listProperties(hit).map(([line, { key, value }]) => (
         <p key={line} className="mt-0.5 truncate pl-6.5 text-xs text-text-tertiary">
-          Found in {nameOf(key)}:{" "}
+          {nameOf(key)}:{" "}
           <bdi>
             <MarkedText pieces={value} />
           </bdi>
@@ -86,9 +86,11 @@ const listProperties = ({ properties }: Hit) => [
   ...new Map(properties.map((each) => [`${nameOf(each.key)}: ${textOf(each.value)}`, each])),
 ];
 
-/** "file_name" → "file name", "attendees.email" → "attendees", "from_name" → "from". */
-const nameOf = (key: string): string =>
-  key
-    .replace(/(?:\.(?:name|email|number)|(?<=^(?:from|sender))_name)$/, "")
+/** "file_name" → "File name", "attendees.email" → "Attendees", "from_name" → "From", "to_names" → "To". */
+function nameOf(key: string): string {
+  const name = key
+    .replace(/(?:\.(?:name|email|number)|(?<=^(?:from|sender|organizer|to|cc|bcc))_names?)$/, "")
     .replace(/[_.-]+/g, " ")
     .toLowerCase();
+  return name.charAt(0).toUpperCase() + name.slice(1);
+}

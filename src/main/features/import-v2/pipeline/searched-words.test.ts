@@ -9,10 +9,11 @@ import { createTestVault, importInThread } from "./testing/import-worker-run.ts"
 
 /** By source: a word beside a text with what it finds, and a word that only the importer knows. */
 const WORDS: readonly (readonly [Datasource, word: string, found: readonly string[], unread: string])[] = [
-  ["apple-contacts-archive", "mill", ["Ada Byron", "Mill"], "addressbook"],
+  ["apple-contacts-archive", "mill", ["Ada Byron", "Company: Mill"], "addressbook"],
   ["apple-notes", "trip", ["Trip", "Trip"], "note"],
   ["chromium-bookmarks", "soup.example", ["Soup", "Soup"], "2022"],
   ["evernote", "travel", ["Trip"], "sequence"],
+  ["evernote", "gull", [""], "sequence"],
   ["filesystem", "letters", ["letters"], "system"],
   ["ics-calendar", "every week", ["Choir"], "accepted"],
   ["markdown", "travel", ["Home", "travel"], "tags"],
@@ -21,6 +22,7 @@ const WORDS: readonly (readonly [Datasource, word: string, found: readonly strin
   ["readwise", "dp/b01", ["Bread - Ann"], "article"],
   ["telegram", "ann", ["Bob", "Message 1", "Message 2", "Message 3"], "direct"],
   ["vcf-contacts", "bakery", ["Ada Byron"], "single_file"],
+  ["vcf-contacts", "birthday", ["Birthday: 12 April 1985"], "single_file"],
   ["word", "offer.docx", ["offer"], "editor"],
   ["x-twitter", "tea", ["Post 1", "RT @bo: Tea"], "repost"],
 ];

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import { flattenEntityProperties } from "./flatten-entity-properties.ts";
+import { propertyTextOf } from "./property-text-of.ts";
 
 function nested(depth: number): unknown {
   return depth === 0 ? "deep" : [nested(depth - 1)];
@@ -47,5 +47,5 @@ it.each<[string, unknown, string]>([
   ["twenty levels", { tags: nested(19) }, "deep"],
   ["no further level", { tags: nested(20) }, ""],
 ])("gives %s", (_, properties, text) => {
-  expect(flattenEntityProperties(properties)).toBe(text);
+  expect(propertyTextOf({ entity: { properties } })).toBe(text);
 });
