@@ -7,9 +7,10 @@ const HOUR_MS = 3_600_000;
 
 async function startService() {
   const requests: (string | undefined)[] = [];
+  const site = { status: 200 };
   const { fetcher, url } = await startWebSite((request, response) => {
     requests.push(request.url);
-    response.writeHead(request.url === "/gone" ? 404 : 200, { "content-type": "text/html" }).end();
+    response.writeHead(request.url === "/gone" ? 404 : site.status, { "content-type": "text/html" }).end();
   });
   const parse = async ({
     id,
@@ -28,7 +29,7 @@ async function startService() {
     provenance: { extractionMethod: "html", parserVersion: "1" },
   });
   const service = new LinkPreviewService({ fetcher, parser: { parse: parse as never } });
-  return { requests, service, url };
+  return { requests, service, site, url };
 }
 
 it("makes the previews of many pages, of each page one", async () => {
@@ -64,4 +65,19 @@ it("tries a page that failed again only after its time, or when asked to", async
   expect(requests).toHaveLength(2);
   await generate(HOUR_MS, true);
   expect(requests).toHaveLength(3);
+});
+
+it("keeps what it knows of a page, and that the page is gone, but no other failure", async () => {
+  const { service, site, url } = await startService();
+  const fetchAgain = async (status: number) => {
+    site.status = status;
+    const told = await service.generate(url, { refresh: true });
+    const kept = await service.generate(url);
+    return [told, kept].map((preview) => `${preview.title}: ${preview.status}`);
+  };
+  expect(await fetchAgain(200)).toEqual(["A page: ready", "A page: ready"]);
+  expect(await fetchAgain(500)).toEqual(["A page: error", "A page: ready"]);
+  expect(await fetchAgain(404)).toEqual(["A page: not_found", "A page: not_found"]);
+  expect(await fetchAgain(500)).toEqual(["A page: error", "A page: not_found"]);
+  expect(await fetchAgain(200)).toEqual(["A page: ready", "A page: ready"]);
 });

@@ -95,12 +95,13 @@ export class LinkPreviewService {
     if (earlier && !options.refresh && !isExpired(earlier.expiresAt, now)) return earlier;
     const preview = await this.#makePreview({ id, sourceUrl, url, now, policy }, options);
     const { status, errorCode } = preview;
-    if (status === "ready" || earlier?.status !== "ready") {
-      return this.#keep(withEarlierPictures(preview, earlier));
-    }
-    // The page may be gone for good: only the answer tells that it can't be had now.
+    const isKnown = earlier?.status === "ready" || earlier?.title !== undefined;
+    if (status === "ready" || !isKnown) return this.#keep(withEarlierPictures(preview, earlier));
+    // What is known of the page stays. That it is gone lasts, while any other failure is told by the answer alone.
+    const isGone = status === "not_found";
     const { expiresAt } = datesFrom(now, policy.cacheSuccessTtlMs);
-    return { ...(await this.#keep({ ...earlier, expiresAt })), status, errorCode };
+    const kept = await this.#keep({ ...earlier, expiresAt, ...(isGone && { status, errorCode }) });
+    return { ...kept, status, errorCode };
   }
 
   fetch(sourceUrl: string, options?: GenerateOptions): Promise<Result<LinkPreview>> {
