@@ -181,6 +181,15 @@ it("gives lists the entries that hold all words, in one passage or several", () 
   expect(texts).toEqual(["München", "Brief", "Tür, München"]);
 });
 
+it("gives lists other spellings where only a source that is being deleted has the typed one", () => {
+  const vault = createVault();
+  addEntry(vault, "München", []);
+  addRow(vault, "block", { datastore: 2, container: null, content: "Munchen", is_entry: 1, metadata: null });
+  vault.run("UPDATE datastore SET status = 'deleting' WHERE _id = 2");
+  const query = sql<{ _id: number }>`SELECT _id FROM (${selectFoundEntries(vault, "munchen")})`;
+  expect(vault.all(query.compile(vault.compose))).toEqual([{ _id: 1 }]);
+});
+
 it("gives lists the entries that hold very common words apart, too", () => {
   const vault = createVault();
   vault.run(`

@@ -1,6 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { normalizeFtsOperatorQuery } from "../../../database/queries/normalize-fts-operator-query.ts";
+import { findDatastoresInDeletion } from "../../data-grid/queries/datastores-in-deletion.ts";
 import { allOf, isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { findEntries, MANY_PASSAGES } from "./find-entries.ts";
 import { sumUpPassages } from "./find-fitting-passages.ts";
@@ -18,7 +19,7 @@ export function selectFoundEntries(
   query: string,
   scope?: MaybeCondition,
 ): RawBuilder<{ _id: number }> {
-  const search = { scope, isByDatastore: true, isForPeople: true };
+  const search = { scope, inDeletion: findDatastoresInDeletion(db), isByDatastore: true, isForPeople: true };
   const typed = readSearchTree(normalizeFtsOperatorQuery(query.replaceAll("\0", " ")).expression);
   const passages = sumUpPassages(db, search, typed);
   const others =
@@ -30,7 +31,7 @@ export function selectFoundEntries(
   const fits = allOf([
     indexed && sql`fts_block MATCH ${toExpression(indexed)}`,
     condition,
-    isFindable({}),
+    isFindable(search),
     scope,
   ]);
   return sql`
