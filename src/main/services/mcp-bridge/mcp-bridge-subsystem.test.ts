@@ -60,9 +60,13 @@ it("shows an AI program what is open to it, and nothing else", async () => {
   expect(await read(resources[0]!.uri)).toContain('"name": "Notes"');
   expect(await read("kestrune://datasource/My%20files")).toContain('"name": "My files"');
   expect(await read(`kestrune://block/${note}`)).toBe("A &lt;b&gt;kestrel&lt;/b&gt; in the notes");
-  addRow(vaults.vault(VAULT), "block", { container: note, datastore: 1, content: "It is hovering." });
-  const rest = `[Only a part stands here. To read the rest: vault.getDocument, rootId ${note}.]`;
-  expect(await read(`kestrune://block/${note}`)).toContain(`in the notes\n\n${rest}`);
+  const add = (content: string) =>
+    addRow(vaults.vault(VAULT), "block", { container: note, datastore: 1, content });
+  add("It is hovering.");
+  expect(await read(`kestrune://block/${note}`)).toContain("in the notes\n\nIt is hovering.");
+  add("It hovers on. ".repeat(2000));
+  const rest = `[Only a part stands here. To read the rest: vault.getDocument, rootId ${note}, offset 2.]`;
+  expect((await read(`kestrune://block/${note}`)).endsWith(`\n\n${rest}`)).toBe(true);
   const closed = [`block/${secret}`, "datastore/2", `vault/${FOREIGN_VAULT}/block/1`, "nothing/1"];
   for (const uri of closed) await expect(read(`kestrune://${uri}`)).rejects.toThrow("internal error");
   expect(bridge.handleGetStatus()).toMatchObject({ isRunning: true, clients: [{ name: "Claude" }] });

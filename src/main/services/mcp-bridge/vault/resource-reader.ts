@@ -4,6 +4,7 @@ import { openUserVault, type UserVault } from "../../../database/vault/open-user
 import { toVaultId } from "../../../database/vault-names.ts";
 import type { ActionRegistry } from "../../action-registry/action-registry.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { toReadingScope } from "../../reading-scope/reading-scope.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import { BridgeResourceReadRequestSchema } from "./bridge-requests.ts";
 import { LISTED_DATASTORES } from "./list-resources.ts";
@@ -74,7 +75,8 @@ export class ResourceReader {
     const { type, id, identifier, vaultGuid, contextPackagePart: part } = resource;
     if (type === "block") {
       const { user, id: vaultId } = await this.#open(vaultGuid);
-      const wanted = { id, isSourceUid: identifier !== "primary" };
+      const reader = toReadingScope(true, undefined, vaultId);
+      const wanted = { id, isSourceUid: identifier !== "primary", reader };
       return this.#parts.threads.read(user, vaultId, "bridgeBlock", wanted);
     }
     if (type === "collection") {

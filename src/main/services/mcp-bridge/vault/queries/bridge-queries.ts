@@ -2,10 +2,10 @@ import type { BoundedSlicePage } from "../../../../../../shared/data-grid/docume
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { getBoundedSlice } from "../../../data-grid/queries/document-queries.ts";
-import { READS_FOR_AI } from "../../../reading-scope/reading-scope.ts";
+import { READS_FOR_AI, type ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { findBlocksWithin, findHiddenDatastores } from "../../../reading-scope/visible-datastores.ts";
 import { fetchBlocksById } from "../../../vault-query/fetch-blocks-by-id.ts";
-import { findContinued } from "../../../vault-query/reading/continue-texts.ts";
+import { readBeginningOfEntry } from "../../../vault-query/reading/read-entry.ts";
 import { tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { titleOf } from "../../../vault-query/shorten-content.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
@@ -21,7 +21,11 @@ export interface BridgeSliceRequest {
 export interface BridgeBlockRequest {
   readonly id: string | number;
   readonly isSourceUid: boolean;
+  readonly reader: ReadingScope;
 }
+
+/** What stands below the first block of an entry. Most notes and mails are shorter. */
+const MOST_CHARS = 20_000;
 
 const NOTHING: BoundedSlicePage = {
   targetBlock: null,
@@ -49,7 +53,7 @@ function readSlice(db: QueryConnection, { targetBlockId, ...range }: BridgeSlice
 
 function readBlock(
   db: QueryConnection,
-  { id, isSourceUid }: BridgeBlockRequest,
+  { id, isSourceUid, reader }: BridgeBlockRequest,
 ): { readonly title: string; readonly content: string } | undefined {
   const sql = `SELECT _id FROM block WHERE ${isSourceUid ? "source_uid" : "_id"} = ?`;
   const ids = db.all<{ _id: number }>(sql, id).map(({ _id }) => _id);
@@ -57,10 +61,10 @@ function readBlock(
   const [found] = visible === undefined ? [] : fetchBlocksById(db.raw, [visible]);
   if (!found) return undefined;
   const { _id, content } = found.block;
-  const goesOn = findContinued(db, [_id], READS_FOR_AI).has(_id);
+  const { text, goesOn, restAt } = readBeginningOfEntry(db, found.block, { reader, mostChars: MOST_CHARS });
   // All programs outside have this tool.
-  const readsOn = { tool: "vault.getDocument", input: `rootId ${_id}` };
-  return escapeVaultTexts({ title: titleOf(content), content: tellPart(content, { goesOn, readsOn }) });
+  const readsOn = { tool: "vault.getDocument", input: `rootId ${_id}, offset ${restAt}` };
+  return escapeVaultTexts({ title: titleOf(content), content: tellPart(text, { goesOn, readsOn }) });
 }
 
 function isHidden(db: QueryConnection, blockId: number): boolean {
