@@ -1,9 +1,9 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { FoundEntries, FtsSearchRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
+import { explainSearch } from "../../../../shared/search/explain-search.ts";
 import { toQuery } from "../../../../shared/search/query-text.ts";
 import { ask } from "../bridge/ask.ts";
 import { writeLog } from "../bridge/write-log.ts";
-import { explainSearch } from "./explain-search.ts";
 import { fetchAncestors } from "./fetch-ancestors.ts";
 import { type Hit, toHits } from "./hits.ts";
 import { firstPlace, NEAR, type Place, placeBehind } from "./place.ts";

@@ -53,7 +53,7 @@ export const LexicalSearchInputSchema = z.object({
     .string()
     .max(MAX_QUERY_LENGTH)
     .describe(
-      'Words that all have to be there, "phrases", beginnings* and AND, OR, NOT between them. To look for one of these three itself, quote it: do "not" disturb',
+      'Words that all have to be there, "phrases", beginnings* and AND, OR, NOT between them. Neither brackets nor AND NOT work: write bill NOT draft. To look for one of these three itself, quote it: do "not" disturb',
     ),
   limit: z.int().min(0).max(100).default(20).describe("Hits per page"),
   cursor: z.string().optional().describe("summary.nextCursor of an earlier answer, to go on from there"),

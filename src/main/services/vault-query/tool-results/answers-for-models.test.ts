@@ -173,6 +173,17 @@ describe("hits that can be cited", () => {
   });
 });
 
+it("says in words why a search went word for word", () => {
+  const query = "(rye OR wheat) AND kitchen";
+  const scope = { applied_filters: { query }, datastores_searched: [], excluded: [] };
+  const limitations = ["operators-unsupported:grouping", "results-partial:aborted"];
+  const answer = projectToolResult("vault.search.lexical", envelopeOf([], { scope, limitations }))!;
+  const sentence = `Searched for “${query}” word for word, because words can’t be grouped by brackets.`;
+  expect(answer.structuredContent.limitations).toEqual([sentence, "results-partial:aborted"]);
+  expect(answer.text).toContain(sentence);
+  expect(answer.text).not.toContain("operators-unsupported");
+});
+
 it("tells in a line each of hits that nobody cites", () => {
   const { mtime, ...undated } = hitOf(2);
   const noTime = "1970-01-01T00:00:00.000Z";

@@ -1,3 +1,4 @@
+import { explainSearch } from "../../../../../shared/search/explain-search.ts";
 import type { PlainRecord } from "../../../../../shared/values.ts";
 import {
   type VaultQueryEnvelope,
@@ -99,7 +100,8 @@ function projectVaultHitsForAgent(
   const omitted = tellOmitted(omittedBlockIds.length, readsOn(results.length));
   const told = omitted.length > 0 ? withoutNextPage(envelope) : envelope;
   const summary = told.summary && withoutNeedlessDetails(told.summary);
-  const limitations = [...told.limitations, ...omitted];
+  const { notes, others } = explainQuery(envelope.scope.applied_filters.query, told.limitations);
+  const limitations = [...others, ...omitted];
   const excerpts = results.map(({ blockId: id, handle }, index) => {
     const { snippet, excerpt } = envelope.hits[index]!;
     return { id, handle, excerpt: typeof snippet === "string" ? snippet : excerpt };
@@ -110,12 +112,13 @@ function projectVaultHitsForAgent(
     ...(rest && { rest }),
     identity: IDENTITY,
     derivationMethod,
-    limitations: explainLimitations(limitations),
+    limitations: [...notes, ...explainLimitations(limitations)],
     ...(summary && { summary }),
   });
   return {
     structuredContent,
     text: [
+      ...escapeVaultTexts(notes),
       describeResults(results.length, { ...structuredContent, limitations }),
       projection.renderedContext,
       ...(results.length > 0 ? [results.map(nameIds).join("\n")] : []),
@@ -129,6 +132,12 @@ function projectVaultHitsForAgent(
       fullRecordsByBlockId: Object.fromEntries(envelope.hits.map((hit) => [String(hit.id), hit])),
     },
   };
+}
+
+/** Where a search differs from what was asked for, models read what people read. */
+function explainQuery(query: unknown, limitations: readonly string[]) {
+  const explain = (changes: readonly string[]) => explainSearch(String(query), changes);
+  return { notes: explain(limitations), others: limitations.filter((each) => explain([each]).length === 0) };
 }
 
 function tellOmitted(count: number, readsOn: ReadsOn): readonly string[] {

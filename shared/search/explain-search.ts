@@ -1,4 +1,4 @@
-import { toQuery } from "../../../../shared/search/query-text.ts";
+import { toQuery } from "./query-text.ts";
 
 /** Why a search had to take the text as it stands. */
 const REASONS: Readonly<Record<string, string>> = {
