@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { it } from "vitest";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
@@ -17,7 +18,9 @@ it("An assistant outside answers from the vault once the user agrees, also while
 }, async () => {
   const folder = tempFolder();
   writeFiles(folder, { "Garden/Herbs.md": "The basil stands in the sunny bed." });
-  const application = startApplication({ environment: { HOME: folder } });
+  const dialogs = join(folder, "dialogs.json");
+  const environment = { HOME: folder, KESTRUNE_E2E_DIALOGS: dialogs };
+  const application = startApplication({ environment });
   const ada = new Person(await application.mainPage());
   await settleIn(ada);
   await beginImport(ada, "markdown");
@@ -51,16 +54,30 @@ it("An assistant outside answers from the vault once the user agrees, also while
   await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
   await ada.click("button", "Allow");
   await ada.read("There it is.");
+
+  await ada.click("textbox", "Message");
+  await ada.type("Plan a long project for roses");
+  await ada.press("Enter");
+  await ada.read("The program “Codex” asks");
+  await new Promise((resolve) => setTimeout(resolve, SETTLED_MS));
+  await ada.click("button", "Allow");
+  await ada.read("Now I think about it.");
+  writeFileSync(dialogs, JSON.stringify({ "Quit Kestrune?": "Quit" }));
   await ada.page.close({ runBeforeUnload: true });
   await application.ended;
 
   const { userDataFolder } = application;
-  const later = new Person(
-    await startApplication({ userDataFolder, environment: { HOME: folder } }).mainPage(),
-  );
+  const later = new Person(await startApplication({ userDataFolder, environment }).mainPage());
   await later.click("link", "Ask");
   await later.click("link", new RegExp(QUESTION));
   await later.read("It stands in the sunny bed");
   await later.find("button", /Search for words/);
   await later.find("button", /Herbs$/);
+
+  await later.read("Now I think about it.");
+  await later.read("Interrupted when Kestrune closed");
+  await later.click("textbox", "Message");
+  await later.type("Go on");
+  await later.press("Enter");
+  await later.read("That is there already.");
 });

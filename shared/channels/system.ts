@@ -65,6 +65,8 @@ export interface ClearUserDataResult {
   /** By category; only those that were processed. */
   readonly results: Readonly<Record<string, ClearCategoryResult>>;
   readonly restartRequired?: boolean;
+  /** Nothing was deleted, since the user has other work done first. */
+  readonly isDeclined?: boolean;
 }
 
 export interface UpdateCheckResult {

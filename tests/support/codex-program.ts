@@ -1,4 +1,5 @@
-// Speaks as Codex does. It looks the message up in the vault, and answers with what it has found, or makes a project.
+// Speaks as Codex does. It looks the message up in the vault, and answers with what it has found, or makes a project. Asked
+// for a long one, it never comes to an end.
 import { createInterface } from "node:readline";
 
 interface Message {
@@ -17,6 +18,8 @@ const ANSWERS: Readonly<Record<string, object>> = {
   "turn/start": { turn },
 };
 
+let isEndless = false;
+
 const write = (message: object) => process.stdout.write(`${JSON.stringify(message)}\n`);
 const say = (delta: string) => write({ method: "item/agentMessage/delta", params: { delta, itemId: "1" } });
 
@@ -33,7 +36,9 @@ function receive({ id, method, params, result }: Message): void {
 function begin(message: string): void {
   const name = message.split(" ").at(-1);
   write({ method: "turn/started", params: { turn } });
-  if (message.includes("Plan a project")) {
+  isEndless = message.includes("Plan a long project");
+  if (message.includes("I had already begun")) finish("That is there already.");
+  else if (/Plan a .*project/.test(message)) {
     say("That takes a project. ");
     call("project_create", { name });
   } else {
@@ -46,7 +51,12 @@ const call = (tool: string, input: object) =>
   write({ id: tool, method: "item/tool/call", params: { tool, arguments: input, callId: tool } });
 
 function answer(found: string): void {
-  if (found.includes("sunny bed")) say("It stands in the sunny bed [S1].");
-  else say(found.includes("project") ? "There it is." : "I found nothing.");
+  if (isEndless) say("Now I think about it.");
+  else if (found.includes("sunny bed")) finish("It stands in the sunny bed [S1].");
+  else finish(found.includes("project") ? "There it is." : "I found nothing.");
+}
+
+function finish(words: string): void {
+  say(words);
   write({ method: "turn/completed", params: { turn: { ...turn, status: "completed" } } });
 }

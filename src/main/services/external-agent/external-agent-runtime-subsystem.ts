@@ -49,6 +49,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   readonly #probes: RuntimeProbes;
   #programs: Promise<RuntimePrograms> | undefined;
   #turns: Promise<ExternalTurns> | undefined;
+  #openedTurns: ExternalTurns | undefined;
 
   constructor(eventBus: CentralEventBus, parts: ExternalAgentRuntimeParts) {
     super(eventBus, { subsystemName: "external-agent", channelConfig: externalAgentChannelConfig });
@@ -86,6 +87,11 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
   /** The programs whose models the user can choose. */
   listInstancesForCatalog(): KnownInstance[] {
     return this.#probes.listKnown();
+  }
+
+  /** The names of the programs that would not go on with their answers after the application's end. */
+  listAnsweringPrograms(): readonly string[] {
+    return this.#openedTurns?.listPrograms() ?? [];
   }
 
   /** For when all conversations are deleted. */
@@ -199,7 +205,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
     this.#turns ??= (async () => {
       const { ExternalTurns } = await import("./turns/external-turns.ts");
       const { adapters } = await this.#openPrograms();
-      return new ExternalTurns({
+      this.#openedTurns = new ExternalTurns({
         ...this.#parts,
         eventBus: this.eventBus,
         adapters,
@@ -209,6 +215,7 @@ export class ExternalAgentRuntimeSubsystem extends SubSystemBaseClass<typeof ext
         publish: (type, data, executionId) =>
           this.publish(type, data, { correlationId: executionId, executionId }),
       });
+      return this.#openedTurns;
     })();
     return this.#turns;
   }

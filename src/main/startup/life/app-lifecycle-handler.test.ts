@@ -179,6 +179,13 @@ describe.skipIf(process.platform === "darwin")("The last window that is closed",
       { getService: () => ({ listUnfinishedTitles: () => ["Taxes"] }) },
       "packing of “Taxes”",
     ],
+    [
+      "ExternalAgentRuntimeSubsystem",
+      { listAnsweringPrograms: () => ["Claude Code"] },
+      "answer of “Claude Code”",
+    ],
+    ["ActionWorkRuntime", { listQueuedActions: () => ["augment.translate"] }, "translation"],
+    ["ActionWorkRuntime", { listQueuedActions: () => ["augment.summarize.remote"] }, "summary"],
   ] as const)("names what the %s would lose", async (token, subsystem, work) => {
     const { container, ServiceTokens } = await start();
     container.bind(ServiceTokens[token] as never, subsystem as never, { type: "singleton" });

@@ -16,7 +16,7 @@ import type { WindowManager } from "../../window/window-manager.ts";
 import { closeLogs } from "./close-logs.ts";
 import { closeWindowsAndQuit } from "./close-windows-and-quit.ts";
 import { getQuitIntent } from "./quit-intent.ts";
-import { QuitQuestion } from "./quit-question.ts";
+import { isEndAgreed, QuitQuestion } from "./quit-question.ts";
 import { getRuntimeShutdownBarrier } from "./runtime-shutdown-barrier.ts";
 
 const QUITS_WITHOUT_WINDOWS = process.platform !== "darwin";
@@ -75,6 +75,11 @@ export class AppLifecycleHandler {
     const wish = window && cancellable({ window });
     if (wish) this.#handleQuitWish(wish);
     if (!wish?.cancelled) this.#application.quit();
+  }
+
+  /** For whoever is about to do what the application has to end for. */
+  isQuitAgreed(): Promise<boolean> {
+    return isEndAgreed("quit", this.#windowManager.getFocusedWindow() ?? undefined);
   }
 
   /** From now on activation may create windows. */

@@ -38,6 +38,7 @@ describe("ActionWorkRuntime", () => {
     const { value, job, modelVisible } = await execute({ surface: "in-app" });
     expect(value).toBe("later");
     expect(job).toMatchObject({ status: "queued", vaultId: "vault-1", invocationId: "invocation-1" });
+    expect(runtime.listQueuedActions()).toEqual([ACTION]);
     expect(job?.metadata).toMatchObject({
       language: "de",
       workflowContextSnapshot: { snapshotId: `workflow-snapshot:${job?.jobId}`, actionId: ACTION },
@@ -50,6 +51,7 @@ describe("ActionWorkRuntime", () => {
       "cancelRequested",
     ]);
     await runtime.drainQueue();
+    expect(runtime.listQueuedActions()).toEqual([]);
     expect(await runtime.getJob(job!.jobId, invocation)).toMatchObject({
       status: "succeeded",
       result: "translated",

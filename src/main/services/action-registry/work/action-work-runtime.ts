@@ -48,6 +48,8 @@ export class ActionWorkRuntime {
   readonly descriptors: ActionWorkDescriptorRegistry;
   readonly #queue: ActionWorkQueue;
   readonly #controllers = new Map<string, AbortController>();
+  /** The actions of the jobs that are queued, or worked on in the background. */
+  readonly #queued = new Map<string, string>();
   readonly #logger = OTelLoggerFactory.getLogger("kestrune.services.action-work");
   #store: ActionWorkStore;
   #lastChange: Promise<unknown> = Promise.resolve();
@@ -95,8 +97,14 @@ export class ActionWorkRuntime {
     const job = await this.#store.createJob(describeNewJob(descriptor, input, actionContext));
     if (descriptor.executionMode !== "durable") return this.#run(work, job, actionContext.abortSignal);
     const queued = { ...work, actionContext: detach(actionContext) };
+    this.#queued.set(job.jobId, actionId);
     this.#queue.add(() => this.#runQueued(queued, job));
     return describeOutcome(queuedValueOf(work, job), job);
+  }
+
+  /** The ids of the actions whose work in the background would not go on after the application's end. */
+  listQueuedActions(): string[] {
+    return [...this.#queued.values()];
   }
 
   /** Waits until nothing is queued and nothing of the queue is worked on. */
@@ -142,6 +150,7 @@ export class ActionWorkRuntime {
     if (!this.descriptors.get(actionId)?.cancellable) {
       throw new ActionWorkRuntimeError("not-cancellable", `Action-work job '${jobId}' is not cancellable`);
     }
+    this.#queued.delete(jobId);
     return this.#change(jobId, () => {
       const controller = this.#controllers.get(jobId);
       controller?.abort();
@@ -159,6 +168,8 @@ export class ActionWorkRuntime {
       // Its message is kept with the job, and can quote what no log may have.
       const reason = error instanceof ActionWorkRuntimeError ? error.code : messageOf(error);
       this.#logger.warn("Queued action work failed", { jobId, actionId, error: reason });
+    } finally {
+      this.#queued.delete(job.jobId);
     }
   }
 

@@ -161,6 +161,7 @@ it("lists the answers that are written, and tells where in them new words stand"
   };
   const { taskId: runId, executionId, threadId } = await say("Is it fed?");
   await written.promise;
+  expect(subsystem.listAnsweringPrograms()).toEqual(["Codex"]);
   expect(await listActive()).toMatchObject({
     data: [
       {
@@ -181,6 +182,7 @@ it("lists the answers that are written, and tells where in them new words stand"
   ]);
   await cancel(runId);
   expect(await listActive()).toMatchObject({ data: [] });
+  expect(subsystem.listAnsweringPrograms()).toEqual([]);
 });
 
 it("gives a program what is attached, also to earlier questions, and lets it attach more", async () => {

@@ -118,6 +118,12 @@ export class ExternalTurns {
     return this.#sessions.active().flatMap(({ runId }) => this.#recorder.describe(runId) ?? []);
   }
 
+  /** The name of whoever writes each of them. */
+  listPrograms(): string[] {
+    const { instances } = this.#parts;
+    return this.#sessions.active().map((run) => instances.require(run.externalRuntimeInstanceId).displayName);
+  }
+
   /** Stops the answers in a conversation, or in all of a vault. */
   async stop(place: ConversationPlace): Promise<void> {
     await Promise.all(this.#listActive(place).map(({ runId }) => this.cancel(runId)));

@@ -74,6 +74,20 @@ describe("clearing user data", () => {
     expect(desktop.quit).toHaveBeenCalledTimes(quits ? 1 : 0);
   });
 
+  it("deletes nothing as long as the user has Kestrune go on with other work, but for caches", async () => {
+    const clearUserData = vi.fn(async () => ({ success: true, results: { cacheAndTemp: done } }));
+    desktop.bind(ServiceTokens.UserDataCleaner, { clearUserData });
+    desktop.bind(ServiceTokens.AppLifecycleHandler, { isQuitAgreed: async () => false });
+    const answer = await ask(Channel.CLEAR_USER_DATA, { categories: ["activityLog"] });
+    expect(answer).toMatchObject({ isDeclined: true, success: false });
+    await ask(Channel.DELETE_ALL_DATA);
+    expect(desktop.quit).not.toHaveBeenCalled();
+    expect(clearUserData).not.toHaveBeenCalled();
+    expect(await ask(Channel.CLEAR_USER_DATA, { categories: ["cacheAndTemp"] })).toMatchObject({
+      success: true,
+    });
+  });
+
   it("never answers a success when it could not run", async () => {
     expect(await ask(Channel.CLEAR_USER_DATA, null)).toEqual({ success: false, results: {} });
   });

@@ -9,6 +9,7 @@ import {
   type UpdateStatus,
 } from "../../../../../shared/channels/system.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
+import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { ToastPublisher } from "../../../core/event-bus/toast-publisher.ts";
 import { BaseIpcHandler } from "../../../core/events/base-ipc-handler.ts";
@@ -27,6 +28,8 @@ import { type DeletionType, deleteData } from "./delete-data.ts";
 /** The window gets its answer before the application goes. */
 const FAREWELL_MS = 500;
 const UPDATE_WARNING_MS = 5_000;
+/** Of all categories of data, only this one goes without a new start. */
+const CACHE_ONLY = "cacheAndTemp";
 
 const AlertSchema: z.ZodType<AlertRequest> = z.object({
   title: z.string(),
@@ -109,6 +112,7 @@ export class SystemHandlers extends BaseIpcHandler {
   async #deleteAndQuit(type: DeletionType, start: string, failure: string): Promise<void> {
     this.logger.info(start);
     try {
+      if (!(await isQuitAgreed())) return;
       await deleteData(type);
       getPlatformShell().application.quit();
     } catch (error) {
@@ -120,6 +124,9 @@ export class SystemHandlers extends BaseIpcHandler {
     try {
       const { categories } = Object(payload) as { categories?: unknown };
       this.logger.info("Clearing user data", { categories });
+      if (String(categories) !== CACHE_ONLY && !(await isQuitAgreed())) {
+        return { success: false, results: {}, isDeclined: true };
+      }
       const cleaner = DIContainer.getInstance().resolve(ServiceTokens.UserDataCleaner);
       const result = await cleaner.clearUserData(payload);
       const { success, results } = result;
@@ -134,7 +141,7 @@ export class SystemHandlers extends BaseIpcHandler {
 
   #restartIfDue({ success, results, restartRequired }: ClearUserDataResult): void {
     const categories = Object.keys(results);
-    const isCacheOnly = categories.length === 1 && categories[0] === "cacheAndTemp";
+    const isCacheOnly = String(categories) === CACHE_ONLY;
     if (success && (restartRequired ?? !isCacheOnly)) {
       this.logger.info("Data cleared - quitting app for fresh start", { success });
       setTimeout(() => getPlatformShell().application.quit(), FAREWELL_MS);
@@ -191,6 +198,10 @@ export class SystemHandlers extends BaseIpcHandler {
     return { hasPendingUpdate: true, version, downloadedAt: downloadedAt.toISOString() };
   }
 }
+
+/** Whoever deletes data also ends what works, and is asked before. */
+const isQuitAgreed = async () =>
+  (await findService(ServiceTokens.AppLifecycleHandler)?.isQuitAgreed()) ?? true;
 
 function findUpdateService(): ApplicationUpdates | undefined {
   const container = DIContainer.getInstance();

@@ -22,7 +22,9 @@ export function ClearData() {
   const [result, setResult] = useState<ClearUserDataResult | null>(null);
   const isCacheOnly = chosen.join() === "cacheAndTemp";
   const clear = async () => {
-    setResult(await askForOutcome(SystemIpcChannel.CLEAR_USER_DATA, { categories: chosen }));
+    const answer = await askForOutcome(SystemIpcChannel.CLEAR_USER_DATA, { categories: chosen });
+    if (answer.isDeclined) return;
+    setResult(answer);
     setChosen([]);
     if (chosen.includes("userProfile")) forgetSearchedWords();
     if (chosen.includes("vaults")) await forgetLostVaults();
