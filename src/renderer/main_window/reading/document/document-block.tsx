@@ -117,7 +117,7 @@ function TextBlock({ place, isMarked, onToggle, onChangeBranch, ...ofText }: Doc
           {asides !== null && asides.count > 1 && (
             <p className="pt-2 text-xs font-medium text-text-tertiary">{row.aside}</p>
           )}
-          {row.speaker && <BeforeMessage speaker={row.speaker} />}
+          {row.speaker && <BeforeMessage speaker={row.speaker} datastoreId={row.datastoreId} />}
           {row.attachments.length > 0 && (
             <div className="py-1.5">
               <Attachments files={row.attachments} />

@@ -1,9 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
-import { BlockStackIpcChannel } from "../../../../../shared/channels/data-grid.ts";
 import type { Speaker } from "../../../../../shared/reading/speaker.ts";
 import { writtenTextOf } from "../../../../../shared/reading/title-of.ts";
-import { ask } from "../../bridge/ask.ts";
 import { withoutOverrides } from "../../content/content-tree.ts";
+import { findFirst } from "../../queries/find-first.ts";
 import { QueryFamily } from "../../queries/query-family.ts";
 import { useVault } from "../../queries/vault-context.ts";
 import { placeOfBlock } from "../place-of-block.ts";
@@ -11,25 +10,32 @@ import { placeOfBlock } from "../place-of-block.ts";
 const QUOTE_LENGTH = 160;
 
 /** Where a message comes from, and what it answers. */
-export const BeforeMessage = ({ speaker: { forwardedFrom, answers } }: { readonly speaker: Speaker }) => (
+export const BeforeMessage = ({
+  speaker: { forwardedFrom, answers },
+  datastoreId,
+}: {
+  readonly speaker: Speaker;
+  readonly datastoreId: number;
+}) => (
   <>
     {forwardedFrom && (
       <p className="pt-1 text-xs text-text-tertiary">
         Forwarded from <bdi>{withoutOverrides(forwardedFrom)}</bdi>
       </p>
     )}
-    {answers && <AnsweredMessage uid={answers} />}
+    {answers && <AnsweredMessage uid={answers} datastoreId={datastoreId} />}
   </>
 );
 
 /** It may be far up in the conversation, or older than what was imported. */
-function AnsweredMessage({ uid }: { readonly uid: string }) {
+function AnsweredMessage({ uid, datastoreId }: { readonly uid: string; readonly datastoreId: number }) {
   const { id: database } = useVault();
   const { data: message } = useQuery({
-    queryKey: [QueryFamily.CONTENT, database, "message", uid],
+    queryKey: [QueryFamily.CONTENT, database, "message", datastoreId, uid],
     queryFn: async () => {
-      const { data } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, { database, ids: [uid] });
-      return data[0] ?? null;
+      const isAnswered = { field: "sourceUid", operator: "eq", value: uid };
+      const isOfSource = { field: "datastoreId", operator: "eq", value: datastoreId };
+      return (await findFirst(database, "blocks", [isAnswered, isOfSource])) ?? null;
     },
   });
   if (!message) return null;
