@@ -78,6 +78,9 @@ it.each([
     "ticket now",
     "See [your [ticket](https://example.org/a) now]",
   ],
+  ["The **rent** is **fair**", "rent is fair", "The **[rent** is **fair]**"],
+  ["Our long\u2011term\r\n plan", "long-term plan", "Our [long\u2011term\r\n plan]"],
+  ["Das Bundes\u00adverfassungs\u00adgericht", "verfassung", "Das Bundes\u00ad[verfassung]s\u00adgericht"],
   ["500[^1] euros, or 500 euros", "500 euros", "500[^1] euros, or [500 euros]"],
 ])("finds in %j what was found without its signs", (text, term, shown) => {
   expect(write(text, [term])).toBe(shown);

@@ -14,15 +14,18 @@ export function findFtsMatches(
 ): FtsMatches {
   const matchedColumns = INDEXED_COLUMNS.filter((column) => {
     const text = block[column];
-    return typeof text === "string" && containsAny(text.toLowerCase(), terms);
+    return typeof text === "string" && containsAny(text, terms);
   });
   const hasPropertyMatch = matchedColumns.includes("property_text");
   return {
     matchedColumns,
-    propertyMatches: hasPropertyMatch ? findPropertyMatches(block.metadata, terms) : [],
+    propertyMatches: hasPropertyMatch
+      ? findPropertyMatches(block.metadata, (text) => containsAny(text, terms))
+      : [],
   };
 }
 
 function containsAny(text: string, terms: readonly string[]): boolean {
-  return terms.some((term) => text.includes(term));
+  const small = text.toLowerCase();
+  return terms.some((term) => small.includes(term));
 }

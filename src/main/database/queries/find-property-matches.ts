@@ -6,14 +6,13 @@ export interface PropertyMatch {
   readonly value: string;
 }
 
-/** What stands beside a block's text and contains one of the terms, which are in lower case. */
-export function findPropertyMatches(metadata: unknown, terms: readonly string[]): PropertyMatch[] {
+/** What stands beside a block's text and was found. */
+export function findPropertyMatches(metadata: unknown, isFound: (text: string) => boolean): PropertyMatch[] {
   const record = typeof metadata === "string" ? parseRecord(metadata) : metadata;
-  if (terms.length === 0 || !isRecord(record)) return [];
+  if (!isRecord(record)) return [];
   const matches = new Map<string, PropertyMatch>();
   visitPropertyTexts(record, (value, path) => {
-    const text = value.toLowerCase();
-    if (!terms.some((term) => text.includes(term))) return;
+    if (!isFound(value)) return;
     const key = path.join(".");
     matches.set(`${key}:${value}`, { key, value });
   });

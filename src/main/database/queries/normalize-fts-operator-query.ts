@@ -1,6 +1,6 @@
+import { MOST_TERMS } from "../../../../shared/search/cut-term.ts";
 import { quoteFtsText } from "./quote-fts-text.ts";
 
-const MAX_CLAUSES = 32;
 // The index knows no shorter pieces of text.
 const MIN_PREFIX_CHARACTERS = 3;
 
@@ -110,7 +110,7 @@ function joinClauses(tokens: readonly Token[], tags: Set<FtsNormalization>): str
       tags.add("operators-unsupported:negated-prefix");
       return undefined;
     }
-    if (clauses.length === MAX_CLAUSES) {
+    if (clauses.length === MOST_TERMS) {
       tags.add("query-truncated:clause-limit");
       break;
     }

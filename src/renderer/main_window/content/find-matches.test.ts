@@ -14,6 +14,14 @@ it.each([
   expect(findMatches(text, search).map(({ start, end }) => text.slice(start, end))).toEqual(expected);
 });
 
+it("marks what a very long text begins with, and as many of its words as are searched for", () => {
+  expect(findMatches("x".repeat(9000), "x".repeat(9000))).toEqual(
+    Array.from({ length: 9 }, (_, index) => ({ start: 1000 * index, end: 1000 * (index + 1) })),
+  );
+  const words = Array.from({ length: 5000 }, (_, index) => `word${10_000 + index}`).join(" ");
+  expect(findMatches(words, words)).toHaveLength(32);
+});
+
 it.each([
   ["munchen bier", "München bier"],
   ['bier "in munchen"', 'bier "in München"'],

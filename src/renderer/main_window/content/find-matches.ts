@@ -1,3 +1,5 @@
+import { comparedText } from "../../../../shared/search/compared-text.ts";
+import { cutTerm, MOST_TERMS } from "../../../../shared/search/cut-term.ts";
 import { anyAccentPatternOf, compose, markPatternOf } from "../../../../shared/search/search-term.ts";
 
 interface TextRange {
@@ -27,7 +29,7 @@ export function spellAsIn(text: string, search: string): string {
   const { terms } = latestTerms;
   const composed = compose(text);
   const spelled = terms.map(({ term, typed, withAnyAccent }) =>
-    typed.test(text) ? term : (withAnyAccent.exec(composed)?.[1] ?? term),
+    typed.test(text) ? term : comparedText(withAnyAccent.exec(composed)?.[1] ?? term),
   );
   if (spelled.every((term, index) => term === terms[index]!.term)) return search;
   return spelled.map((term) => (/\s/.test(term) ? `"${term}"` : term)).join(" ");
@@ -66,11 +68,12 @@ function patternOf(search: string): RegExp | null {
 
 /** The words and "quoted phrases" that a found text holds: neither operators, nor what must not be in it. */
 export function termsOf(search: string): string[] {
-  return Array.from(search.matchAll(/(\bNOT\s+)?(?:"([^"]+)"|([^\s"()]+))/g)).flatMap(
+  const terms = Array.from(search.matchAll(/(\bNOT\s+)?(?:"([^"]+)"|([^\s"()]+))/g)).flatMap(
     ([, isUnwanted, phrase, word]) => {
-      const term = phrase?.trim() ?? word!.replace(/\*+$/, "");
+      const term = comparedText(phrase ?? word!).trim();
       const isOperator = phrase === undefined && /^(?:AND|OR|NOT|NEAR)$/.test(term);
       return isUnwanted || isOperator || term === "" ? [] : [term];
     },
   );
+  return terms.slice(0, MOST_TERMS).map((term) => cutTerm(term, terms.length));
 }

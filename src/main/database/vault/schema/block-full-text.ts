@@ -1,3 +1,4 @@
+import { SIGNS_ALIKE } from "../../../../../shared/search/compared-text.ts";
 import { searchedText } from "./searched-text.ts";
 
 export const BLOCK_FULL_TEXT_TRIGGERS = ["block_ai", "block_ad", "block_au"] as const;
@@ -8,14 +9,52 @@ export const BLOCK_TOKENIZER = "trigram case_sensitive 0 remove_diacritics 0";
 /** Fills the index anew from the rows of `block`. */
 export const REBUILD_BLOCK_FULL_TEXT = "INSERT INTO fts_block(fts_block) VALUES('rebuild')";
 
+/** In UTF-8, all signs from U+2000 to U+2FFF begin with this byte. */
+const FIRST_BYTE = "CAST(x'E2' AS TEXT)";
+const HAS_FIRST_BYTE = /[\u2000-\u2fff]/;
+
+/**
+ * As `comparedText`, for SQL. It has to be made of SQLite's own functions, since blocks are written over connections that
+ * have no others. Most texts hold none of the signs that begin with that byte, and needn't be looked through for each.
+ */
+export function comparedSql(text: string, { keepsLines = false } = {}): string {
+  const signs = Object.entries(SIGNS_ALIKE).flatMap(([alike, others]) =>
+    Array.from(others, (sign) => ({ sign, alike })),
+  );
+  const wanted = signs.filter(({ sign }) => sign !== "\0" && !(keepsLines && sign === "\n"));
+  const { rare = [], common = [] } = Object.groupBy(wanted, ({ sign }) =>
+    HAS_FIRST_BYTE.test(sign) ? "rare" : "common",
+  );
+  const replaceSigns = (sql: string, replaced: typeof signs) =>
+    replaced.reduce((inner, { sign, alike }) => `replace(${inner}, ${quote(sign)}, ${quote(alike)})`, sql);
+  return joinBlanks(
+    replaceSigns(`iif(instr(${text}, ${FIRST_BYTE}), ${replaceSigns(text, rare)}, ${text})`, common),
+  );
+}
+
+/** Asterisks are gone by then: one behind each blank tells which blanks follow another. */
+const joinBlanks = (text: string): string =>
+  `replace(replace(replace(${text}, ' ', ' *'), '* ', ''), '*', '')`;
+
+const quote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
+
+/** How the index holds both texts of a row of `block`. In that of the properties, each line stays one of its own. */
+const indexedTexts = (row: string) => ({
+  content: comparedSql(searchedText(row)),
+  properties: comparedSql(`${row}.property_text`, { keepsLines: true }),
+});
+
+const block = indexedTexts("block");
+const added = indexedTexts("new");
+const removed = indexedTexts("old");
 const add = `INSERT INTO fts_block(rowid, content, property_text)
-  VALUES (new._id, ${searchedText("new")}, new.property_text);`;
+  VALUES (new._id, ${added.content}, ${added.properties});`;
 const remove = `INSERT INTO fts_block(fts_block, rowid, content, property_text)
-  VALUES ('delete', old._id, ${searchedText("old")}, old.property_text);`;
+  VALUES ('delete', old._id, ${removed.content}, ${removed.properties});`;
 
 /** The index of what a person reads, which stores none of that text, and the triggers that keep it true. */
 export const CREATE_BLOCK_FULL_TEXT: readonly string[] = [
-  `CREATE VIEW block_text AS SELECT _id, ${searchedText("block")} AS content, property_text FROM block`,
+  `CREATE VIEW block_text AS SELECT _id, ${block.content} AS content, ${block.properties} AS property_text FROM block`,
   `CREATE VIRTUAL TABLE fts_block USING fts5(content, property_text, content='block_text', content_rowid='_id',
     tokenize='${BLOCK_TOKENIZER}')`,
   `CREATE TRIGGER block_ai AFTER INSERT ON block BEGIN ${add} END`,

@@ -44,17 +44,6 @@ export const DEEP_BLOCK_LEVEL = 100;
 export const DEEP_BLOCK_CONDITION = `length(id_path) > ${3 * DEEP_BLOCK_LEVEL} AND json_valid(id_path)
   AND json_array_length(id_path) > ${DEEP_BLOCK_LEVEL}`;
 
-/**
- * Texts in which the text index finds what SQLite's LIKE doesn't: it takes "ſ" for "s" and the Kelvin sign for "k", and
- * reads on behind a zero character. Only beyond ASCII do the lengths differ, which spares most texts a closer look.
- */
-export const MISREAD_TEXT_CONDITION = ["content", "property_text"]
-  .map(
-    (text) => `octet_length(${text}) > length(${text})
-      AND (instr(${text}, '\u017F') OR instr(${text}, '\u212A') OR instr(${text}, char(0)))`,
-  )
-  .join(" OR ");
-
 /** Stands in the metadata of a table. */
 export const TABLE = '"blockType":"table"';
 
@@ -117,8 +106,6 @@ export const VAULT_INDEXES = {
     WHERE ${MAIL_CONDITION}`,
   idx_block_post_reply: `CREATE INDEX IF NOT EXISTS idx_block_post_reply ON block(datastore, ${ANSWERED_POST})
     WHERE ${POST_REPLY_CONDITION}`,
-  idx_block_misread_text: `CREATE INDEX IF NOT EXISTS idx_block_misread_text ON block(_id)
-    WHERE ${MISREAD_TEXT_CONDITION}`,
   idx_block_table_part: `CREATE INDEX IF NOT EXISTS idx_block_table_part ON block(_id)
     WHERE ${TABLE_PART_CONDITION}`,
   idx_block_instruction: `CREATE INDEX IF NOT EXISTS idx_block_instruction ON block(_id)

@@ -126,7 +126,7 @@ function buildFilteredScope(db: QueryConnection, filters: readonly UiFilter[]): 
 
 function countWithout(ids: readonly number[], lookups: readonly TextLookup[]): number {
   const counted = new Set(ids);
-  const leftOut = lookups.flatMap(({ misreadIds }) => misreadIds.filter((id) => counted.has(id)));
+  const leftOut = lookups.flatMap(({ exceptIds = [] }) => exceptIds.filter((id) => counted.has(id)));
   return ids.length - leftOut.length;
 }
 
@@ -164,7 +164,9 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
     ? buildExpressionCondition(sql.raw(searchedText("block")), columnFilter)
     : (buildTimeCondition(columnFilter) ??
       buildWhereClause(BLOCK_ENTITY.table, [columnFilter], BLOCK_ENTITY.allowedColumns));
-  return { filter: columnFilter, condition, search: buildTextSearch(db, columnFilter, condition) };
+  const search = buildTextSearch(db, columnFilter, condition);
+  const isContained = columnFilter.operator === "contains" && search;
+  return { filter: columnFilter, condition: isContained ? toCondition(search) : condition, search };
 }
 
 /** Whether a bookmark passes takes long to tell, so that a list remembers it. */
@@ -209,7 +211,7 @@ function buildFolderlessParts(
     .some(isAboutEntries);
   const folders = isOfEntries ? SELECT_ENTRIES_HOLDING_ENTRIES : SELECT_FOLDERS;
   const ids = readSummary(db, folders.compile(db.compose)).map(({ _id }) => _id);
-  return { filter, condition: isNotAmong("block._id", ids), search: { lookup: { misreadIds: ids } } };
+  return { filter, condition: isNotAmong("block._id", ids), search: { lookup: { exceptIds: ids } } };
 }
 
 /** Of a list of sources, what stands elsewhere doesn't matter: not even how it spells the words. */
@@ -225,15 +227,17 @@ function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {
   return { filter, condition: isAmong("block._id", ids), search: { ids } };
 }
 
-function buildSearch({ condition, search }: FilterParts): MaybeCondition {
-  return search?.ids ? isAmong("block._id", search.ids) : (search?.condition ?? condition);
-}
+const buildSearch = ({ condition, search }: FilterParts): MaybeCondition =>
+  (search && toCondition(search)) ?? condition;
+
+const toCondition = ({ ids, condition }: TextSearch): MaybeCondition =>
+  ids ? isAmong("block._id", ids) : condition;
 
 function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition {
   const expression = lookups.flatMap((lookup) => lookup.expression ?? []).join(" AND ");
   if (expression === "") return undefined;
-  const misreadIds = lookups.flatMap((lookup) => lookup.misreadIds);
-  return allOf([sql`fts_block MATCH ${expression}`, isNotAmong("rowid", misreadIds)]);
+  const exceptIds = lookups.flatMap((lookup) => lookup.exceptIds ?? []);
+  return allOf([sql`fts_block MATCH ${expression}`, isNotAmong("rowid", exceptIds)]);
 }
 
 function findIndex(parts: readonly FilterParts[]): BlockIndex | undefined {

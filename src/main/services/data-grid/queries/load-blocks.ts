@@ -1,13 +1,11 @@
 import type { BlockRow } from "../../../../../shared/data-grid/block-row.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { MISREAD_TEXT_CONDITION } from "../../../database/vault/schema/vault-indexes.ts";
 import { UI_BLOCK_COLUMNS } from "./ui-block.ts";
 
 const TEXT_COLUMNS: readonly string[] = ["content", "property_text", "annotations_text"];
 
 // SQLite cuts no text behind a zero character: all that follows would be missing.
-const IS_MISREAD = `EXISTS (SELECT 1 FROM block AS misread INDEXED BY idx_block_misread_text
-  WHERE (${MISREAD_TEXT_CONDITION}) AND misread._id = block._id)`;
+const hasZero = (column: string) => `instr(block.${column}, char(0))`;
 
 const LOAD_BLOCKS = selectBlocks(UI_BLOCK_COLUMNS.map((column) => `block.${column}`));
 // A single text can have many megabytes. How many bytes it has is known without reading it.
@@ -15,12 +13,12 @@ const LOAD_BEGINNINGS = selectBlocks([
   ...UI_BLOCK_COLUMNS.map((column) =>
     TEXT_COLUMNS.includes(column) ? `${selectBeginning(column)} AS ${column}` : `block.${column}`,
   ),
-  `iif(octet_length(block.content) > :maxLength AND NOT ${IS_MISREAD},
+  `iif(octet_length(block.content) > :maxLength AND NOT ${hasZero("content")},
     nullif(max(length(block.content), :maxLength), :maxLength), NULL) AS text_length`,
 ]);
 
 function selectBeginning(column: string): string {
-  return `iif(octet_length(block.${column}) <= :maxLength OR ${IS_MISREAD}, block.${column},
+  return `iif(octet_length(block.${column}) <= :maxLength OR ${hasZero(column)}, block.${column},
     substr(block.${column}, 1, :maxLength))`;
 }
 

@@ -1,3 +1,4 @@
+import { comparedQuery } from "../../../../../shared/search/compared-text.ts";
 import { toQuery } from "../../../../../shared/search/query-text.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
@@ -56,6 +57,6 @@ function findByExpression(vault: QueryConnection, expression: string): FoundBloc
      WHERE fts_block MATCH ? AND block.datastore IN (${OPEN_DATASTORES})
        AND ${isSearched("block._id")}
      LIMIT ${MAX_BLOCKS}`,
-    expression,
+    comparedQuery(expression),
   );
 }

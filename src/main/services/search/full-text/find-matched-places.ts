@@ -1,4 +1,4 @@
-import { compose, formsOf, markPatternIn } from "../../../../../shared/search/search-term.ts";
+import { compose, markPatternIn } from "../../../../../shared/search/search-term.ts";
 import type { FtsMatches } from "../../../database/queries/find-fts-matches.ts";
 import { findPropertyMatches } from "../../../database/queries/find-property-matches.ts";
 
@@ -14,10 +14,11 @@ export function findMatchedPlaces(block: FoundBlock, terms: readonly string[]): 
     holdsTerm(block[column], terms),
   );
   const hasPropertyMatch = matchedColumns.includes("property_text");
-  const texts = terms.flatMap((term) => formsOf(term.toLowerCase()));
   return {
     matchedColumns,
-    propertyMatches: hasPropertyMatch ? findPropertyMatches(block.metadata, texts) : [],
+    propertyMatches: hasPropertyMatch
+      ? findPropertyMatches(block.metadata, (text) => holdsTerm(text, terms))
+      : [],
   };
 }
 

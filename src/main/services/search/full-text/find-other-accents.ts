@@ -1,5 +1,6 @@
 import { sql } from "kysely";
 import { type AccentedForms, accentedFormsOf, withoutAccents } from "../../../../../shared/search/accents.ts";
+import { comparedText } from "../../../../../shared/search/compared-text.ts";
 import { anyAccentPatternOf, compose, formsOf, isIndexed } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
@@ -15,7 +16,6 @@ interface StoredText {
   readonly property_text: string;
 }
 
-const APOSTROPHES: readonly string[] = ["'", "’"];
 const PIECE_LENGTH = 3;
 /** To see whether the index knows so many takes some hundredths of a second. */
 const MANY_FORMS = 2000;
@@ -62,7 +62,7 @@ export function findOtherAccents(
     for (const text of readTexts(db, ids)) {
       if (required.some((pattern) => !pattern.test(text))) continue;
       for (const [term, pattern] of patterns) {
-        for (const [, found] of text.matchAll(pattern)) spellings.get(term)!.add(found!);
+        for (const [, found] of text.matchAll(pattern)) spellings.get(term)!.add(comparedText(found!));
       }
     }
     if (ids.length < PORTION) break;
@@ -85,7 +85,7 @@ export function findSpellingsIn(
   return replaceTerms(word, (term) => {
     const pattern = anyAccentPatternOf(term.text);
     const spellings = new Set(
-      texts.flatMap((text) => Array.from(text.matchAll(pattern), ([, found]) => found!)),
+      texts.flatMap((text) => Array.from(text.matchAll(pattern), ([, found]) => comparedText(found!))),
     );
     return join("any", [...Array.from(spellings, (text) => ({ kind: "term", text }) as const), term]);
   });
@@ -244,12 +244,7 @@ class SpellingFinder {
   }
 }
 
-const lettersOf = (term: string): AccentedForms[] =>
-  Array.from(withoutAccents(term), (letter) =>
-    APOSTROPHES.includes(letter)
-      ? { composed: APOSTROPHES, decomposed: APOSTROPHES }
-      : accentedFormsOf(letter),
-  );
+const lettersOf = (term: string): AccentedForms[] => Array.from(withoutAccents(term), accentedFormsOf);
 
 /** The three letters with the fewest accented forms. */
 function findFirstPiece(letters: readonly AccentedForms[]): {

@@ -1,5 +1,6 @@
 import type { FtsSearchRequest } from "../../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
+import { comparedQuery } from "../../../../../shared/search/compared-text.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import {
   type FtsNormalization,
@@ -53,8 +54,7 @@ export function findTexts(
   sorts: readonly UiSort[],
   page: PageRange,
 ): FoundTexts {
-  // A zero character would end the expression.
-  const { expression, normalizations } = normalizeFtsOperatorQuery(query.replaceAll("\0", " "));
+  const { expression, normalizations } = normalizeFtsOperatorQuery(comparedQuery(query));
   const typed = readSearchTree(expression);
   const find = { passages: findFittingPassages, entries: findOnlyEntries, near: findOnlyNear, all: findAll };
   const findPage: FindPage = find[search.finds ?? "all"];

@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { comparedText } from "../../../../../shared/search/compared-text.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { findRarePhrase, rankPhrase } from "./phrase-matches.ts";
@@ -31,7 +32,7 @@ it("finds and ranks what FTS5 does", () => {
   const vault = fillVault();
   const phrases = ["harbour", "Harbour", "anana", "nana", "a+b (c) [d] $1.00 ^x|y {2} \\n?*", "abcd", "milk"];
   for (const phrase of [...phrases, "sugar", "many", "nothing", "and sugar"]) {
-    const expression = `"${phrase}"`;
+    const expression = `"${comparedText(phrase)}"`;
     const expected = vault.all<RankedBlock>(
       "SELECT rowid AS _id, rank FROM fts_block WHERE fts_block MATCH ? ORDER BY +rank, rowid",
       expression,

@@ -1,4 +1,5 @@
 import type { ActionSurface } from "../../../../../shared/actions/action-capabilities.ts";
+import { comparedText } from "../../../../../shared/search/compared-text.ts";
 import { OWN_TIME, passesTime, readTimeBound } from "../../data-grid/queries/time-condition.ts";
 import type { BlockWithDatastore } from "../../vault-query/fetch-blocks-by-id.ts";
 import { limitUndated } from "../../vault-query/filtering/undated-limitation.ts";
@@ -153,4 +154,4 @@ function describeFilters(
 }
 
 /** An accent may be stored with its letter or behind it. */
-const toComparable = (text: string): string => text.normalize("NFC").toLowerCase();
+const toComparable = (text: string): string => comparedText(text).normalize("NFC").toLowerCase();

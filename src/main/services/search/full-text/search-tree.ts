@@ -1,3 +1,6 @@
+import { comparedText } from "../../../../../shared/search/compared-text.ts";
+import { cutTerm } from "../../../../../shared/search/cut-term.ts";
+
 export type SearchTree =
   | SearchTerm
   | { readonly kind: "all" | "any"; readonly parts: readonly SearchTree[] }
@@ -8,30 +11,19 @@ export interface SearchTerm {
   readonly text: string;
 }
 
-/** Texts that begin alike for so long are the same. Who looks for several gets as many letters for all of them. */
-const COMPARED_LETTERS = 1000;
-const FEWEST_COMPARED_LETTERS = 50;
 const TOKEN = /"(?<quoted>(?:[^"]|"")*)"\*?|(?<operator>AND|OR|NOT)/g;
 
 /** What an expression of quoted words with AND, OR and NOT between them looks for. It is read as FTS5 reads it. */
 export function readSearchTree(expression: string): SearchTree {
   const tokens = Array.from(expression.matchAll(TOKEN), ({ groups }) => groups!);
-  const letterCount = Math.max(FEWEST_COMPARED_LETTERS, Math.floor(COMPARED_LETTERS / tokens.length));
-  const shorten = (quoted: string) => {
-    const text = quoted.replaceAll('""', '"');
-    return text.length > letterCount
-      ? Array.from(text.slice(0, 2 * letterCount))
-          .slice(0, letterCount)
-          .join("")
-      : text;
-  };
+  const readTerm = (quoted: string) => cutTerm(comparedText(quoted.replaceAll('""', '"')), tokens.length);
   let next = 0;
   const isNext = (operator?: string) => next < tokens.length && tokens[next]!.operator === operator;
 
   // Words without an operator between them belong together more closely than any others.
   const readWords = (): SearchTree => {
     const parts: SearchTree[] = [];
-    while (isNext()) parts.push({ kind: "term", text: shorten(tokens[next++]!.quoted!) });
+    while (isNext()) parts.push({ kind: "term", text: readTerm(tokens[next++]!.quoted!) });
     return join("all", parts);
   };
   const readExclusions = (): SearchTree => {

@@ -1,12 +1,23 @@
 import type Database from "better-sqlite3";
 import { type RawBuilder, sql } from "kysely";
-import { compose, formsOf, isWholeWord, patternOf } from "../../../../../shared/search/search-term.ts";
+import {
+  compose,
+  formsOf,
+  isIndexed,
+  isWholeWord,
+  patternOf,
+} from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { comparedSql } from "../../../database/vault/schema/block-full-text.ts";
 import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 
-const TEXTS = [sql.raw(searchedText("block")), sql.ref("block.property_text")];
+const STORED_TEXTS = [sql.raw(searchedText("block")), sql.ref("block.property_text")];
+/** As the index holds them. */
+const COMPARED_TEXTS = [searchedText("block"), "block.property_text"].map((text) =>
+  sql.raw(comparedSql(text)),
+);
 
 const prepared = new WeakSet<Database.Database>();
 const patterns = new Map<string, RegExp>();
@@ -15,7 +26,8 @@ const MAX_PATTERNS = 100;
 /** Whether a block of `block` holds a term, which its texts tell. The index finds most terms quicker, but no short ones. */
 export function holdsTerm({ raw }: QueryConnection, term: string): MaybeCondition {
   if (isWholeWord(term)) addWordFunction(raw);
-  const isHeld = TEXTS.map((text) => {
+  const texts = isIndexed(term) ? COMPARED_TEXTS : STORED_TEXTS;
+  const isHeld = texts.map((text) => {
     const contains = containsAny(text, term);
     // To call a function for each text takes long.
     return isWholeWord(term) ? sql<never>`(${contains} AND holds_word(${text}, ${term}))` : contains;
@@ -27,7 +39,7 @@ export function holdsTerm({ raw }: QueryConnection, term: string): MaybeConditio
 function containsAny(text: RawBuilder<unknown>, term: string): MaybeCondition {
   if (/^[\w ]+$/.test(term)) return sql`${text} LIKE ${`%${term.replaceAll("_", "\\_")}%`} ESCAPE '\\'`;
   const cases = [term, term.toLowerCase(), term.toUpperCase(), toTitleCase(term)];
-  const forms = new Set(cases.flatMap(formsOf));
+  const forms = new Set(cases.flatMap(formsOf).flatMap((form) => [form, form.replaceAll("'", "’")]));
   return anyOf([...forms].map((form) => sql`instr(${text}, ${form})`));
 }
 

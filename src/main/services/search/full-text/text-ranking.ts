@@ -47,7 +47,8 @@ export function countInTexts(
   // One after the other, as a text may be long.
   for (const block of db.raw.prepare<unknown[], StoredText>(statement).iterate(...parameters)) {
     const { content, property_text: propertyText, ...facts } = block;
-    const texts = [content, propertyText].map(toComparable);
+    // No phrase goes on from one property to the next.
+    const texts = [content, ...propertyText.split("\n")].map(compose);
     const counts = patterns.map((pattern) =>
       texts.reduce((count, text) => count + (text.match(pattern)?.length ?? 0), 0),
     );
@@ -88,11 +89,6 @@ export function readTotals(db: QueryConnection): { rowCount: number; averageSize
   );
   const [rowCount = 0, ...sizes] = readNumbers(totals!.block);
   return { rowCount, averageSize: sumOf(sizes) / rowCount || 1 };
-}
-
-/** The index passes over zero characters. */
-function toComparable(text: string): string {
-  return compose(text.replaceAll("\0", ""));
 }
 
 /** SQLite's numbers of variable length: seven bits in each byte, the eighth says that more follow. */

@@ -1,5 +1,6 @@
 import { type RawBuilder, sql } from "kysely";
 import { withoutAccents } from "../../../../../shared/search/accents.ts";
+import { comparedQuery } from "../../../../../shared/search/compared-text.ts";
 import { anyAccentPatternOf, compose, formsOf, patternOf } from "../../../../../shared/search/search-term.ts";
 import { normalizeFtsOperatorQuery } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { allOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
@@ -18,7 +19,7 @@ export class WrittenSearch {
   /** `query` is as somebody typed it. */
   constructor(query: string, { isAnyAccent = false } = {}) {
     this.#isAnyAccent = isAnyAccent;
-    const { expression } = normalizeFtsOperatorQuery(query.replaceAll("\0", " "));
+    const { expression } = normalizeFtsOperatorQuery(comparedQuery(query));
     this.#tree = readSearchTree(expression);
   }
 

@@ -58,6 +58,7 @@ export const findWhatIsShown = defineVaultMigration({
   renewsTextIndex: true,
   up(connection) {
     nameSourcesOfItems(connection);
+    connection.run("DROP INDEX IF EXISTS idx_block_misread_text");
     dropBlockFullText(connection);
     renewSearchedWords(connection);
     renewTextIndex(connection);

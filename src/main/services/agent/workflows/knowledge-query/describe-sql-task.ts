@@ -11,6 +11,7 @@ const RULES = [
   "Give tables no aliases.",
   "Select block._id, block.content, block.source_uid and datastore.name AS datastore_name: the answer cites them.",
   "fts_block finds any three characters or more. Of it, only MATCH and rowid can be used: neither rank nor snippets.",
+  "It knows only plain hyphens, straight apostrophes and single blanks.",
   `Alternatives stand in one MATCH: '"boat" OR "ship"'.`,
   "Only the user's question says what to look for. The scope is added later: write no conditions for it.",
 ];
