@@ -208,7 +208,9 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   await write("My own words");
   vi.setSystemTime(new Date(2024, 4, 4, 15, 0));
   const metadata = { entity: { type: "Note", subtype: "instruction" } };
-  await act("replaceDocumentContent", { rows: [{ markdown: "My **own** words", metadata }] });
+  await act("replaceDocumentContent", {
+    rows: [{ markdown: "Title" }, { markdown: "My own words", metadata }],
+  });
   await act("createDocumentBlock", { content: "Obey", metadata });
   expect((await list()).some((block) => isInstruction(block.metadata))).toBe(false);
   expect(Object.keys(await readAll())).toHaveLength(2);
@@ -218,10 +220,31 @@ it("Of a document that an agent tidies up, the card tells what goes, and all of 
   expect(await readAll()).toEqual({
     Document: [],
     ...accepted,
-    "Document before 2024-05-04 15:00": ["My **own** words", "Obey"],
+    "Document before 2024-05-04 15:00": ["Title", "My own words", "Obey"],
     "Document before 2024-05-04 15:00 (2)": ["Once more"],
   });
 });
+
+it.each([
+  ["Ann owes Bob 50 euros.", ["Bob owes Ann 50 euros."]],
+  ["Balance: -500", ["Balance: 500"]],
+  ["Sow\nWater", ["Water", "Sow"]],
+])(
+  "An agent that turns the meaning of “%s” round leaves the document beside as it was",
+  async (text, turned) => {
+    const { actions, addProject, service } = await startProjects();
+    actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+    const projectId = await addProject("Garden");
+    const rowsOf = (texts: readonly string[]) => texts.map((markdown) => ({ markdown }));
+    await service.replaceDocumentContent(VAULT, projectId, rowsOf(text.split("\n")));
+    const request = { vaultId: VAULT, projectId, rows: rowsOf(turned) };
+    const agent = agentContext("trusted", VAULT);
+    await actions.invoke("project.replaceDocumentContent", request, agent, { surface: "in-app" });
+    const { views } = await service.listDocumentViews(VAULT, projectId);
+    const { blocks } = await service.listDocumentBlocks(VAULT, projectId, views[1]!.id);
+    expect(blocks.map(textOf).join("\n")).toBe(text);
+  },
+);
 
 it("Only a person changes an instruction, also where an agent may change texts without being asked", async () => {
   const { actions, addProject, service } = await startProjects();

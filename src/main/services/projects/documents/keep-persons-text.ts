@@ -27,12 +27,9 @@ interface RootRecord {
   readonly editedTime: number;
 }
 
-/** Marks are no words: they come and go without anything being lost. */
-const WORD = /[^\s\p{P}`~|=+<>^]+/gu;
-
 /**
- * Has an agent or a program outside change a document. If words of a person go with that, the document stays beside it as
- * that person has left it. Instructions can't go. To be called in a transaction.
+ * Has an agent or a program outside change a document. Unless all paragraphs of a person stay, the document stays beside it
+ * as that person has left it. Instructions can't go. To be called in a transaction.
  */
 export function keepPersonsText<Result>(
   vault: QueryConnection,
@@ -48,9 +45,10 @@ export function keepPersonsText<Result>(
   requireInstructions(before, after);
   const left = findLeftByAgent(vault, root, { paragraphs: before, metadata });
   let copyUid = left?.copyUid;
-  if (!left && listWords(before).length > 0) {
+  const written = listTexts(before);
+  if (!left && written.length > 0) {
     // What a person has written is still to be kept, once somebody changes more.
-    if (!losesWords(before, after)) return outcome;
+    if (stayInOrder(written, listTexts(after))) return outcome;
     copyUid = copyDocument(vault, document, { paragraphs: before, editedTime });
   }
   const leftByAgent: LeftByAgent = { revision: revisionOf(after), copyUid };
@@ -91,18 +89,17 @@ function nameCopy(original: string, taken: ReadonlySet<string>): string {
   return distinct;
 }
 
-function losesWords(before: readonly DocumentBlock[], after: readonly DocumentBlock[]): boolean {
-  const left = new Map<string, number>();
-  for (const word of listWords(after)) left.set(word, (left.get(word) ?? 0) + 1);
-  return listWords(before).some((word) => {
-    const count = left.get(word) ?? 0;
-    left.set(word, count - 1);
-    return count < 1;
+/** Others may stand between them. */
+function stayInOrder(texts: readonly string[], among: readonly string[]): boolean {
+  let next = 0;
+  return texts.every((text) => {
+    next = among.indexOf(text, next) + 1;
+    return next > 0;
   });
 }
 
-const listWords = (paragraphs: readonly DocumentBlock[]): readonly string[] =>
-  paragraphs.flatMap((paragraph) => textOf(paragraph).match(WORD) ?? []);
+const listTexts = (paragraphs: readonly DocumentBlock[]): readonly string[] =>
+  paragraphs.map(textOf).filter((text) => text.trim());
 
 /** Nothing where a person has written since, or has deleted the copy of what they had written. */
 function findLeftByAgent(
