@@ -3,13 +3,13 @@
 import Database from "better-sqlite3";
 import { QueryConnection } from "../src/main/database/connection/query-connection.ts";
 import {
-  appendItem,
-  deleteItem,
+  appendItems,
+  deleteItems,
   deleteItemsExcept,
   moveItem,
   placeItems,
-  readItems,
 } from "../src/main/services/collections/records/collection-items.ts";
+import { readItems } from "../src/main/services/collections/resolution/read-items.ts";
 import { VaultReaders } from "../src/main/services/data-grid/reader/vault-readers.ts";
 import { READS_EVERYTHING } from "../src/main/services/reading-scope/reading-scope.ts";
 import { prepareVault } from "./support/prepared-vault.ts";
@@ -38,16 +38,17 @@ const path = prepareVault("collections", BLOCKS, COLLECTIONS);
 const vault = new QueryConnection(new Database(path));
 vault.raw.pragma("foreign_keys = ON");
 const readers = new VaultReaders();
-const blockUids = readItems(vault, 1).map(({ blockSourceUid }) => blockSourceUid);
+const reading = { collectionId: 1, reader: READS_EVERYTHING };
+const blockUids = readItems(vault, reading).map(({ blockSourceUid }) => blockSourceUid);
 const write = (work: () => unknown) => async () => void vault.transaction(work);
 
-await report("read its items", async () => readItems(vault, 1));
+await report("read its items", () => readers.read(path, "collectionItems", reading));
 await report("list all collections", () => readers.read(path, "listedCollections", {}));
 const request = { vaultId: "vault-1", guid: "all-over", scope: { reader: READS_EVERYTHING } };
 await report("read its texts", () => readers.read(path, "governedCollection", request), TEXTS_GOAL_MS);
 await report(
   "add a block",
-  write(() => appendItem(vault, 1, blockUids[5]!, "ada")),
+  write(() => appendItems(vault, { collectionId: 1, blocks: [blockUids[5]!], actorId: "ada" })),
 );
 await report(
   "move the last item to the top",
@@ -58,11 +59,11 @@ await report(
   write(() => {
     blockUids.reverse();
     deleteItemsExcept(vault, 1, blockUids);
-    placeItems(vault, 1, blockUids, "ada");
+    placeItems(vault, { collectionId: 1, blocks: blockUids, actorId: "ada" });
   }),
 );
 const entries = Array.from({ length: LONG_LIST_ITEMS }, (_, place) => `entry-${place}`);
-vault.transaction(() => placeItems(vault, LONG_LIST, entries, "ada"));
+vault.transaction(() => placeItems(vault, { collectionId: LONG_LIST, blocks: entries, actorId: "ada" }));
 await report(
   "move an entry of a long list",
   write(() => moveItem(vault, LONG_LIST, LONG_LIST_ITEMS, 0)),
@@ -70,7 +71,7 @@ await report(
 );
 await report(
   "remove an entry of a long list",
-  write(() => deleteItem(vault, LONG_LIST, entries.shift()!)),
+  write(() => deleteItems(vault, LONG_LIST, [entries.shift()!])),
   LONG_LIST_GOAL_MS,
 );
 await readers.shutdown();

@@ -9,11 +9,7 @@ export const MOST_ENTRIES_AT_ONCE = 50;
 /** Chosen entries of the open vault, before anything is done with them. */
 export const TextPlanRequestSchema = z.object({
   actionId: z.string(),
-  /** As the vault or, where that is not known, as their sources name them. */
-  entries: z.union([
-    z.array(z.int()).min(1).max(MOST_ENTRIES_AT_ONCE).readonly(),
-    z.array(z.string()).min(1).max(MOST_ENTRIES_AT_ONCE).readonly(),
-  ]),
+  blockIds: z.array(z.int()).min(1).max(MOST_ENTRIES_AT_ONCE).readonly(),
 });
 export type TextPlanRequest = z.infer<typeof TextPlanRequestSchema>;
 

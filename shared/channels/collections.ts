@@ -6,6 +6,8 @@ export const CollectionIpcChannel = {
   /** A draft takes blocks as they are picked, and becomes a collection once it graduates. */
   CREATE_DRAFT: "collection:create-draft",
   GRADUATE: "collection:graduate",
+  /** Changes its name, its description or its status, and leaves the others alone. */
+  CHANGE: "collection:change",
   /** Deletes the drafts that hold nothing, except those that are open. */
   SWEEP_DRAFTS: "collection:sweep-drafts",
   LIST: "collection:list",
@@ -14,9 +16,12 @@ export const CollectionIpcChannel = {
   /** Puts those at the end that the collection doesn't have. */
   ADD_BLOCKS: "collection:add-blocks",
   REMOVE_BLOCK: "collection:remove-block",
+  REMOVE_BLOCKS: "collection:remove-blocks",
   /** Has the items marked whose blocks are gone. */
   MARK_VANISHED: "collection:mark-vanished",
   REORDER: "collection:reorder",
+  /** Moves a block behind another one, wherever both are by then. */
+  MOVE_BLOCK: "collection:move-block",
   /** Replaces all that the collection holds. */
   SAVE: "collection:save",
   ARCHIVE: "collection:archive",

@@ -47,6 +47,10 @@ export const CollectionItemSchema = z.object({
   collectionId: z.int(),
   /** It names the block also after the next import, which gives the block another id. */
   blockSourceUid: z.string(),
+  /** The source of the block: others may have a block of the same id. Null where it isn't known. */
+  datastoreId: z.int().nullable(),
+  /** The vault's own number of the block. Null where it is gone. For a tombstoned item, it is what has come back. */
+  blockId: z.int().nullable(),
   /** Orders the items, with gaps. */
   position: z.int(),
   state: CollectionItemStateSchema,

@@ -12,6 +12,21 @@ const NameSchema = z.string().regex(/\S/, "A collection needs a name");
 const BlockUidSchema = z.string().min(1).describe("The `source_uid` of a block");
 const OrderedBlockUidsSchema = z.array(BlockUidSchema).readonly();
 
+const DatastoreIdSchema = z
+  .int()
+  .nullable()
+  .optional()
+  .describe(
+    "The `_id` of the source that the block is from, or null if that is gone. By default, the oldest",
+  );
+/** Several sources may have a block of the same id. */
+const NamedBlockSchema = z.union([
+  BlockUidSchema,
+  z.object({ blockSourceUid: BlockUidSchema, datastoreId: DatastoreIdSchema }),
+]);
+export type NamedBlock = z.infer<typeof NamedBlockSchema>;
+const OrderedBlocksSchema = z.array(NamedBlockSchema).readonly();
+
 export const OfCollectionSchema = OfVaultSchema.extend({ collectionId: z.int() });
 export type OfCollection = z.infer<typeof OfCollectionSchema>;
 
@@ -25,7 +40,7 @@ export const CreateCollectionRequestSchema = OfVaultSchema.extend({
 export type CreateCollectionRequest = z.infer<typeof CreateCollectionRequestSchema>;
 
 export const CreateCollectionWithItemsRequestSchema = CreateCollectionRequestSchema.extend({
-  orderedBlockUids: OrderedBlockUidsSchema,
+  orderedBlockUids: OrderedBlocksSchema,
 });
 export type CreateCollectionWithItemsRequest = z.infer<typeof CreateCollectionWithItemsRequestSchema>;
 
@@ -38,6 +53,14 @@ export const GraduateCollectionRequestSchema = OfCollectionSchema.extend({
   intent: z.string().nullable().optional(),
 });
 export type GraduateCollectionRequest = z.infer<typeof GraduateCollectionRequestSchema>;
+
+/** What isn't given stays as it is. */
+export const ChangeCollectionRequestSchema = OfCollectionSchema.extend({
+  name: NameSchema.optional(),
+  intent: z.string().nullable().optional(),
+  status: z.literal("active").optional().describe("Takes it out of the archive"),
+});
+export type ChangeCollectionRequest = z.infer<typeof ChangeCollectionRequestSchema>;
 
 export const SweepDraftsRequestSchema = OfVaultSchema.extend({
   /** The drafts that are open. */
@@ -57,8 +80,22 @@ export type ListCollectionsRequest = z.infer<typeof ListCollectionsRequestSchema
 export const CollectionBlockRequestSchema = OfCollectionSchema.extend({ blockSourceUid: BlockUidSchema });
 export type CollectionBlockRequest = z.infer<typeof CollectionBlockRequestSchema>;
 
-export const AddBlocksRequestSchema = OfCollectionSchema.extend({ orderedBlockUids: OrderedBlockUidsSchema });
+export const AddBlockRequestSchema = CollectionBlockRequestSchema.extend({ datastoreId: DatastoreIdSchema });
+export type AddBlockRequest = z.infer<typeof AddBlockRequestSchema>;
+
+export const AddBlocksRequestSchema = OfCollectionSchema.extend({ orderedBlockUids: OrderedBlocksSchema });
 export type AddBlocksRequest = z.infer<typeof AddBlocksRequestSchema>;
+
+export const RemoveBlocksRequestSchema = OfCollectionSchema.extend({
+  blockSourceUids: z.array(BlockUidSchema).readonly(),
+});
+export type RemoveBlocksRequest = z.infer<typeof RemoveBlocksRequestSchema>;
+
+export const MoveBlockRequestSchema = CollectionBlockRequestSchema.extend({
+  /** Null for the beginning. */
+  behindUid: BlockUidSchema.nullable(),
+});
+export type MoveBlockRequest = z.infer<typeof MoveBlockRequestSchema>;
 
 /** The positions count the live items in their order, from 0. */
 export const ReorderCollectionRequestSchema = OfCollectionSchema.extend({

@@ -1,7 +1,9 @@
 import type { ZodType } from "zod";
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import {
+  AddBlockRequestSchema,
   AddBlocksRequestSchema,
+  ChangeCollectionRequestSchema,
   CollectionBlockRequestSchema,
   CollectionProjectRequestSchema,
   CreateCollectionRequestSchema,
@@ -9,8 +11,10 @@ import {
   CreateDraftRequestSchema,
   GraduateCollectionRequestSchema,
   ListCollectionsRequestSchema,
+  MoveBlockRequestSchema,
   OfCollectionSchema,
   OfVaultSchema,
+  RemoveBlocksRequestSchema,
   ReorderCollectionRequestSchema,
   SaveCollectionRequestSchema,
   SweepDraftsRequestSchema,
@@ -41,6 +45,7 @@ export function answerCollectionRequests({ subsystem, service, handlers, logger 
   );
   answer(channels.CREATE_DRAFT, CreateDraftRequestSchema, (request) => handlers.createDraft(request));
   answer(channels.GRADUATE, GraduateCollectionRequestSchema, (request) => handlers.graduate(request));
+  answer(channels.CHANGE, ChangeCollectionRequestSchema, (request) => handlers.change(request));
   answer(channels.SWEEP_DRAFTS, SweepDraftsRequestSchema, (request) => handlers.sweepDrafts(request));
   answer(channels.LIST, ListCollectionsRequestSchema, async ({ vaultId, ...request }) => {
     const { collections, error } = await service.listCollections(vaultId, request);
@@ -50,11 +55,13 @@ export function answerCollectionRequests({ subsystem, service, handlers, logger 
   answer(channels.READ, OfCollectionSchema, ({ vaultId, collectionId }) =>
     service.readCollection(vaultId, collectionId),
   );
-  answer(channels.ADD_BLOCK, CollectionBlockRequestSchema, (request) => handlers.addBlock(request));
+  answer(channels.ADD_BLOCK, AddBlockRequestSchema, (request) => handlers.addBlock(request));
   answer(channels.ADD_BLOCKS, AddBlocksRequestSchema, (request) => handlers.addBlocks(request));
   answer(channels.REMOVE_BLOCK, CollectionBlockRequestSchema, (request) => handlers.removeBlock(request));
+  answer(channels.REMOVE_BLOCKS, RemoveBlocksRequestSchema, (request) => handlers.removeBlocks(request));
   answer(channels.MARK_VANISHED, OfCollectionSchema, (request) => handlers.markVanished(request));
   answer(channels.REORDER, ReorderCollectionRequestSchema, (request) => handlers.reorder(request));
+  answer(channels.MOVE_BLOCK, MoveBlockRequestSchema, (request) => handlers.moveBlock(request));
   answer(channels.SAVE, SaveCollectionRequestSchema, (request) => handlers.save(request));
   answer(channels.ARCHIVE, OfCollectionSchema, (request) => handlers.archive(request));
   answer(channels.DELETE, OfCollectionSchema, (request) => handlers.delete(request));

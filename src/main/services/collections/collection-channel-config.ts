@@ -1,7 +1,9 @@
 import { z } from "zod";
 import { CollectionEventType, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type {
+  AddBlockRequest,
   AddBlocksRequest,
+  ChangeCollectionRequest,
   CollectionBlockRequest,
   CollectionProjectRequest,
   CreateCollectionRequest,
@@ -9,8 +11,10 @@ import type {
   CreateDraftRequest,
   GraduateCollectionRequest,
   ListCollectionsRequest,
+  MoveBlockRequest,
   OfCollection,
   OfVault,
+  RemoveBlocksRequest,
   ReorderCollectionRequest,
   SaveCollectionRequest,
   SweepDraftsRequest,
@@ -72,6 +76,10 @@ export const collectionChannelConfig = buildChannelConfig((channels) => {
       requestSchema: z.custom<GraduateCollectionRequest>(),
       responseSchema: CollectionStatusChangeSchema,
     })
+    .withDirectResponseChannel(CollectionIpcChannel.CHANGE, {
+      requestSchema: z.custom<ChangeCollectionRequest>(),
+      responseSchema: CollectionStatusChangeSchema,
+    })
     .withDirectResponseChannel(CollectionIpcChannel.SWEEP_DRAFTS, {
       requestSchema: z.custom<SweepDraftsRequest>(),
       responseSchema: SweptDraftsSchema.or(RefusalSchema),
@@ -85,7 +93,7 @@ export const collectionChannelConfig = buildChannelConfig((channels) => {
       responseSchema: ReadCollectionSchema,
     })
     .withDirectResponseChannel(CollectionIpcChannel.ADD_BLOCK, {
-      requestSchema: z.custom<CollectionBlockRequest>(),
+      requestSchema: z.custom<AddBlockRequest>(),
       responseSchema: ChangedCollectionSchema,
     })
     .withDirectResponseChannel(CollectionIpcChannel.ADD_BLOCKS, {
@@ -96,12 +104,20 @@ export const collectionChannelConfig = buildChannelConfig((channels) => {
       requestSchema: z.custom<CollectionBlockRequest>(),
       responseSchema: ChangedCollectionSchema,
     })
+    .withDirectResponseChannel(CollectionIpcChannel.REMOVE_BLOCKS, {
+      requestSchema: z.custom<RemoveBlocksRequest>(),
+      responseSchema: ChangedCollectionSchema,
+    })
     .withDirectResponseChannel(CollectionIpcChannel.MARK_VANISHED, {
       requestSchema: z.custom<OfCollection>(),
       responseSchema: MarkedCollectionSchema,
     })
     .withDirectResponseChannel(CollectionIpcChannel.REORDER, {
       requestSchema: z.custom<ReorderCollectionRequest>(),
+      responseSchema: ChangedCollectionSchema,
+    })
+    .withDirectResponseChannel(CollectionIpcChannel.MOVE_BLOCK, {
+      requestSchema: z.custom<MoveBlockRequest>(),
       responseSchema: ChangedCollectionSchema,
     })
     .withDirectResponseChannel(CollectionIpcChannel.SAVE, {

@@ -1,14 +1,18 @@
 import { CollectionEntity, CollectionEventType } from "../../../../shared/channels/collections.ts";
 import type { Collection } from "../../../../shared/collections/collection-record.ts";
 import type {
+  AddBlockRequest,
   AddBlocksRequest,
+  ChangeCollectionRequest,
   CollectionBlockRequest,
   CollectionProjectRequest,
   CreateCollectionRequest,
   CreateCollectionWithItemsRequest,
   CreateDraftRequest,
   GraduateCollectionRequest,
+  MoveBlockRequest,
   OfCollection,
+  RemoveBlocksRequest,
   ReorderCollectionRequest,
   SaveCollectionRequest,
   SweepDraftsRequest,
@@ -75,6 +79,12 @@ export class CollectionHandlers {
     return graduated;
   }
 
+  async change({ vaultId, collectionId, ...changes }: ChangeCollectionRequest) {
+    const changed = await this.#service.changeCollection(vaultId, collectionId, changes);
+    if (changed.success) this.#announcer.announceChange(vaultId, [collectionId], "update", COLLECTIONS);
+    return changed;
+  }
+
   async sweepDrafts({ vaultId, exceptIds }: SweepDraftsRequest) {
     const swept = await this.#service.sweepEmptyDrafts(vaultId, { exceptIds });
     const { deletedIds } = swept;
@@ -82,9 +92,9 @@ export class CollectionHandlers {
     return swept;
   }
 
-  async addBlock(request: CollectionBlockRequest) {
-    const { vaultId, collectionId, blockSourceUid } = request;
-    const added = await this.#service.addBlock(vaultId, collectionId, blockSourceUid);
+  async addBlock(request: AddBlockRequest) {
+    const { vaultId, collectionId, ...block } = request;
+    const added = await this.#service.addBlock(vaultId, collectionId, block);
     this.#announceOutcome(CollectionEventType.BLOCK_ADDED, request, added);
     return added;
   }
@@ -105,6 +115,21 @@ export class CollectionHandlers {
     const removed = await this.#service.removeBlock(vaultId, collectionId, blockSourceUid);
     this.#announceOutcome(CollectionEventType.BLOCK_REMOVED, request, removed);
     return removed;
+  }
+
+  async removeBlocks(request: RemoveBlocksRequest) {
+    const { vaultId, collectionId, blockSourceUids } = request;
+    const removed = await this.#service.removeBlocks(vaultId, collectionId, blockSourceUids);
+    const event = { vaultId, collectionId, removedCount: blockSourceUids.length };
+    this.#announceOutcome(CollectionEventType.BLOCK_REMOVED, event, removed);
+    return removed;
+  }
+
+  async moveBlock(request: MoveBlockRequest) {
+    const { vaultId, collectionId, blockSourceUid, behindUid } = request;
+    const moved = await this.#service.moveBlock(vaultId, collectionId, blockSourceUid, behindUid);
+    this.#announceOutcome(CollectionEventType.COLLECTION_REORDERED, request, moved);
+    return moved;
   }
 
   async reorder(request: ReorderCollectionRequest) {

@@ -4,9 +4,27 @@ import { menuOf } from "../deeds/menu-of.ts";
 import { ThingList } from "../deeds/thing-list.tsx";
 import { countOf } from "../formats/numbers.ts";
 import { formatAgo } from "../formats/times.ts";
+import { Section } from "../primitives/section.tsx";
 import { hrefTo } from "../routing/route.ts";
 
-export const AllCollections = ({ collections }: { collections: readonly ListedCollection[] }) => (
+/** Those in use, and below them those that were put away. */
+export function AllCollections({ collections }: { readonly collections: readonly ListedCollection[] }) {
+  const active = collections.filter(({ status }) => status === "active");
+  const archived = collections.filter(({ status }) => status === "archived");
+  return (
+    <div className="flex flex-col gap-10">
+      {active.length > 0 && <CollectionList collections={active} />}
+      {active.length === 0 && <p className="text-text-secondary">All your collections are archived.</p>}
+      {archived.length > 0 && (
+        <Section title="Archived" note={archived.length}>
+          <CollectionList collections={archived} />
+        </Section>
+      )}
+    </div>
+  );
+}
+
+const CollectionList = ({ collections }: { readonly collections: readonly ListedCollection[] }) => (
   <ThingList
     things={collections}
     menuOf={(collection) => menuOf("collection", collection)}

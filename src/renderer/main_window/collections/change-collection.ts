@@ -1,13 +1,19 @@
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
-import type { Collection } from "../../../../shared/collections/collection-record.ts";
+import type { Collection, CollectionItem } from "../../../../shared/collections/collection-record.ts";
+import type {
+  ChangeCollectionRequest,
+  NamedBlock,
+} from "../../../../shared/collections/collection-requests.ts";
 import { ask } from "../bridge/ask.ts";
+import { notify } from "../notifications/notify.ts";
+import { explainBriefly } from "../problems/explain-problem.ts";
 
 type Named = Pick<Collection, "_id">;
 
 export async function createCollection(
   vaultId: string,
   details: Pick<Collection, "name" | "intent">,
-  orderedBlockUids: readonly string[] = [],
+  orderedBlockUids: readonly NamedBlock[] = [],
 ): Promise<Collection> {
   return (await ask(CollectionIpcChannel.CREATE_WITH_ITEMS, { vaultId, ...details, orderedBlockUids }))
     .collection;
@@ -17,40 +23,35 @@ export async function createCollection(
 export async function addToCollection(
   vaultId: string,
   { _id }: Named,
-  orderedBlockUids: readonly string[],
+  orderedBlockUids: readonly NamedBlock[],
 ): Promise<number> {
   return (await ask(CollectionIpcChannel.ADD_BLOCKS, { vaultId, collectionId: _id, orderedBlockUids }))
     .addedCount;
 }
 
-export const removeFromCollection = (vaultId: string, collectionId: number, blockSourceUid: string) =>
-  ask(CollectionIpcChannel.REMOVE_BLOCK, { vaultId, collectionId, blockSourceUid });
-
-/** The places count what is in the vault, from 0. */
-export const moveInCollection = (vaultId: string, collectionId: number, from: number, to: number) =>
-  ask(CollectionIpcChannel.REORDER, { vaultId, collectionId, fromPosition: from, toPosition: to });
-
-/** Puts what was taken out, or had vanished, to this place. */
-export async function returnToCollection(
+export const removeFromCollection = (
   vaultId: string,
   collectionId: number,
-  { uid, place, count }: { readonly uid: string; readonly place: number; readonly count: number },
-): Promise<void> {
-  await ask(CollectionIpcChannel.ADD_BLOCK, { vaultId, collectionId, blockSourceUid: uid });
-  await moveInCollection(vaultId, collectionId, count, place);
-}
+  blockSourceUids: readonly string[],
+) => ask(CollectionIpcChannel.REMOVE_BLOCKS, { vaultId, collectionId, blockSourceUids });
 
-/** All others go, the vanished ones as well. */
-export const keepInCollection = (
+/** Behind nothing is the beginning. */
+export const moveInCollection = (
   vaultId: string,
   collectionId: number,
-  orderedBlockUids: readonly string[],
-) => ask(CollectionIpcChannel.SAVE, { vaultId, collectionId, orderedBlockUids });
+  { blockSourceUid }: CollectionItem,
+  behind: CollectionItem | undefined,
+) => {
+  const behindUid = behind?.blockSourceUid ?? null;
+  return ask(CollectionIpcChannel.MOVE_BLOCK, { vaultId, collectionId, blockSourceUid, behindUid });
+};
 
-export const describeCollection = (
+/** What isn't named stays as it is. */
+export const changeCollection = (
   vaultId: string,
-  { _id, name, intent }: Pick<Collection, "_id" | "name" | "intent">,
-) => ask(CollectionIpcChannel.GRADUATE, { vaultId, collectionId: _id, name, intent });
+  { _id }: Named,
+  changes: Pick<ChangeCollectionRequest, "name" | "intent">,
+) => ask(CollectionIpcChannel.CHANGE, { vaultId, collectionId: _id, ...changes });
 
 export const deleteCollection = (vaultId: string, { _id }: Named) =>
   ask(CollectionIpcChannel.DELETE, { vaultId, collectionId: _id });
@@ -58,3 +59,28 @@ export const deleteCollection = (vaultId: string, { _id }: Named) =>
 /** Has the collection learn which of its entries the vault has no longer. */
 export const markVanished = (vaultId: string, collectionId: number) =>
   ask(CollectionIpcChannel.MARK_VANISHED, { vaultId, collectionId });
+
+type Archivable = Pick<Collection, "_id" | "name">;
+
+/** At once, since it can be undone. */
+export const archiveCollection = (vaultId: string, collection: Archivable): Promise<void> =>
+  setAside(collection, async () => {
+    await ask(CollectionIpcChannel.ARCHIVE, { vaultId, collectionId: collection._id });
+    notify("success", `“${collection.name}” is archived.`, {
+      action: { label: "Undo", run: () => void unarchiveCollection(vaultId, collection) },
+    });
+  });
+
+export const unarchiveCollection = (vaultId: string, collection: Archivable): Promise<void> =>
+  setAside(collection, async () => {
+    await ask(CollectionIpcChannel.CHANGE, { vaultId, collectionId: collection._id, status: "active" });
+    notify("success", `“${collection.name}” is among your collections again.`);
+  });
+
+async function setAside({ name }: Archivable, change: () => Promise<void>): Promise<void> {
+  try {
+    await change();
+  } catch (error) {
+    notify("error", `“${name}” was not changed. ${explainBriefly(error)}`);
+  }
+}

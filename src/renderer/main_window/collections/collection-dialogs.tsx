@@ -4,7 +4,7 @@ import { notify } from "../notifications/notify.ts";
 import { ConfirmDialog } from "../primitives/confirm-dialog.tsx";
 import { useVault } from "../queries/vault-context.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
-import { createCollection, deleteCollection, describeCollection } from "./change-collection.ts";
+import { changeCollection, createCollection, deleteCollection } from "./change-collection.ts";
 import { collectionQuestion } from "./collection-question.ts";
 import { DescriptionDialog } from "./description-dialog.tsx";
 import { FillDialog } from "./fill-dialog.tsx";
@@ -55,7 +55,12 @@ export default function CollectionDialogs() {
         details={collection}
         submitLabel="Save"
         failure="The collection could not be changed."
-        onSave={(details) => describeCollection(vaultId, { ...collection, ...details })}
+        onSave={({ name, intent }) =>
+          changeCollection(vaultId, collection, {
+            ...(name !== collection.name && { name }),
+            ...(intent !== collection.intent && { intent }),
+          })
+        }
         onClose={close}
       />
     );

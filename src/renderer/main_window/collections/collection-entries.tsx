@@ -12,20 +12,15 @@ import { goTo } from "../routing/route.ts";
 import { markVanished } from "./change-collection.ts";
 import { useMemberChanges } from "./member-changes.ts";
 import { MemberList } from "./member-list.tsx";
-import { useMembers } from "./members.ts";
 import { useCollection } from "./use-collections.ts";
-import { openMember } from "./use-open-uid.ts";
-
-/** So many of the vanished entries may be back without counting as gone. */
-const MOST_LOOKED_FOR = 100;
 
 interface CollectionEntriesProps {
   readonly collection: ListedCollection;
-  readonly openUid: string | undefined;
+  readonly openId: number | undefined;
 }
 
 /** What a collection holds, and what it has lost. */
-export function CollectionEntries({ collection: { _id, guid }, openUid }: CollectionEntriesProps) {
+export function CollectionEntries({ collection: { _id, guid }, openId }: CollectionEntriesProps) {
   const { id: vaultId } = useVault();
   const { data, error, refetch } = useCollection(_id);
   const changes = useMemberChanges(_id);
@@ -36,8 +31,6 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
     enabled: data !== undefined,
     staleTime: 0,
   });
-  const vanished = (data?.tombstonedItems ?? []).slice(0, MOST_LOOKED_FOR);
-  const { members } = useMembers(vanished.map(({ blockSourceUid }) => blockSourceUid));
   if (error) {
     return (
       <div className="p-4">
@@ -65,7 +58,7 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
     );
   }
   // What came back can be added again below.
-  const gone = tombstonedItems.filter(({ blockSourceUid }) => !members.get(blockSourceUid));
+  const gone = tombstonedItems.filter(({ blockId }) => blockId === null);
   return (
     <div className="flex h-full flex-col">
       {gone.length > 0 && (
@@ -73,7 +66,7 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
           {countOf(gone.length, "entry has", "entries have")} vanished from your vault.
           <button
             type="button"
-            onClick={() => changes.forget(gone, data)}
+            onClick={() => changes.forget(gone)}
             className="rounded text-text-link hover:underline"
           >
             {gone.length === 1 ? "Take it out" : "Take them out"}
@@ -85,8 +78,8 @@ export function CollectionEntries({ collection: { _id, guid }, openUid }: Collec
           place={`${vaultId} ${guid}`}
           items={data}
           changes={changes}
-          openUid={openUid}
-          onOpen={(uid) => openMember(_id, uid)}
+          openId={openId}
+          onOpen={(blockId) => goTo(`/collections/${_id}`, { read: blockId })}
         />
       </div>
     </div>

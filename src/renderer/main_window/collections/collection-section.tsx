@@ -14,11 +14,11 @@ import { returnTo } from "../routing/places.ts";
 import { hrefTo, useRoute } from "../routing/route.ts";
 import { useRovingFocus } from "../sources/roving-focus.ts";
 import { askAboutCollection } from "./collection-question.ts";
-import { useCollections } from "./use-collections.ts";
+import { useActiveCollections } from "./use-collections.ts";
 
 /** The collections of the vault, in the sidebar, from the first one on. */
 export function CollectionSection() {
-  const { data: collections = [] } = useCollections();
+  const { data: collections = [] } = useActiveCollections();
   const { data: packages = [] } = usePackages();
   useCommands([
     {

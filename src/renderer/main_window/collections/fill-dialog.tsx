@@ -1,8 +1,10 @@
 import { ListPlus, Plus } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
 import type { Collection } from "../../../../shared/collections/collection-record.ts";
 import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
+import { ask } from "../bridge/ask.ts";
 import { countOf, formatCount } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { cx } from "../primitives/cx.ts";
@@ -13,13 +15,13 @@ import { useIsShown } from "../primitives/use-is-shown.ts";
 import { useSubmission } from "../primitives/use-submission.ts";
 import { Problem } from "../problems/problem.tsx";
 import { useVault } from "../queries/vault-context.ts";
-import type { ChosenEntries } from "../reading/chosen-entries.ts";
+import type { ChosenBlock, ChosenEntries } from "../reading/chosen-entries.ts";
 import { fetchChosen } from "../reading/fetch-chosen.ts";
 import { goTo } from "../routing/route.ts";
 import { walkList } from "../search/walk-list.ts";
 import { ANY_ENTRY, type DatasourceKind } from "../sources/datasource-kinds.ts";
 import { addToCollection, createCollection } from "./change-collection.ts";
-import { useCollections } from "./use-collections.ts";
+import { useActiveCollections } from "./use-collections.ts";
 
 type Target = Pick<Collection, "name"> & Partial<Pick<Collection, "_id">> & { readonly itemCount?: number };
 
@@ -27,7 +29,7 @@ type Target = Pick<Collection, "name"> & Partial<Pick<Collection, "_id">> & { re
 export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClose: () => void }) {
   const { id: vaultId } = useVault();
   const id = useId();
-  const { data: collections = [] } = useCollections();
+  const { data: collections = [] } = useActiveCollections();
   const [text, setText] = useState("");
   const [chosen, setChosen] = useState(0);
   const typed = text.trim();
@@ -39,17 +41,20 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
 
   const isShown = useIsShown();
   const filling = useSubmission(async (target: Target) => {
-    const uids = await entries.readUids();
+    const blocks = await entries.readBlocks();
     if (!isShown.current) return;
+    const named = blocks.map(({ sourceUid, datastoreId }) => ({ blockSourceUid: sourceUid, datastoreId }));
     const isNew = target._id === undefined;
-    const collection = isNew ? await createCollection(vaultId, { ...target, intent: null }, uids) : target;
-    const addedCount = isNew ? uids.length : await addToCollection(vaultId, { _id: target._id! }, uids);
+    const { _id } = isNew
+      ? await createCollection(vaultId, { ...target, intent: null }, named)
+      : { _id: target._id! };
+    const addedCount = isNew ? named.length : await addToCollection(vaultId, { _id }, named);
     onClose();
-    const options = { action: { label: "Show", run: () => goTo(`/collections/${collection._id}`) } };
+    const options = { action: { label: "Show", run: () => goTo(`/collections/${_id}`) } };
     const { names = ANY_ENTRY } = entries;
-    const added = describeAdded({ addedCount, count: uids.length, names, collection: target.name });
+    const added = describeAdded({ addedCount, count: blocks.length, names, collection: target.name });
     notify(addedCount > 0 ? "success" : "info", added, options);
-    const other = await findConfused(vaultId, entries);
+    const other = await findNamesake(vaultId, _id, blocks);
     if (other) notify("warning", tellConfused(other, target.name), { ...options, duration: 10_000 });
   }, text);
 
@@ -112,20 +117,19 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
   );
 }
 
-/** So many are looked at after they were added. */
-const MOST_COMPARED = 100;
-
 /**
- * A collection knows its entries by the ids that they have in their sources. Two folders of notes may both have a "Readme":
- * then it shows that of the older source.
+ * A collection has one entry for each id that entries have in their sources. Two folders of notes may both have a "Readme":
+ * then it keeps the one that was put in first.
  */
-async function findConfused(vaultId: string, entries: ChosenEntries): Promise<UiBlock | undefined> {
-  const blockIds = await entries.readBlockIds?.();
-  if (!blockIds) return undefined;
-  const uids = (await entries.readUids()).slice(0, MOST_COMPARED);
-  const shown = await fetchChosen(vaultId, uids);
-  const index = uids.findIndex((uid, place) => shown.has(uid) && shown.get(uid)!._id !== blockIds[place]);
-  return shown.get(uids[index] ?? "");
+async function findNamesake(
+  vaultId: string,
+  collectionId: number,
+  added: readonly ChosenBlock[],
+): Promise<UiBlock | undefined> {
+  const { liveItems } = await ask(CollectionIpcChannel.READ, { vaultId, collectionId });
+  const shown = new Map(liveItems.map(({ blockSourceUid, blockId }) => [blockSourceUid, blockId]));
+  const other = added.find(({ _id, sourceUid }) => (shown.get(sourceUid) ?? _id) !== _id);
+  return other && (await fetchChosen(vaultId, [shown.get(other.sourceUid)!]))[0];
 }
 
 const tellConfused = (other: UiBlock, collection: string): string =>

@@ -1,4 +1,5 @@
 import { useRef } from "react";
+import type { CollectionItem } from "../../../../shared/collections/collection-record.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify } from "../notifications/notify.ts";
 import { explainBriefly } from "../problems/explain-problem.ts";
@@ -6,15 +7,14 @@ import { queryClient } from "../queries/query-client.ts";
 import { useVault } from "../queries/vault-context.ts";
 import {
   addToCollection,
-  keepInCollection,
   markVanished,
   moveInCollection,
   removeFromCollection,
-  returnToCollection,
 } from "./change-collection.ts";
 import { type FilledCollection, keyOfCollection } from "./use-collections.ts";
 
-type Items = FilledCollection["liveItems"];
+type Items = readonly CollectionItem[];
+type Item = CollectionItem;
 
 /** Changes what a collection holds, on the screen at once, and in the vault one after the other. */
 export function useMemberChanges(collectionId: number) {
@@ -39,42 +39,40 @@ export function useMemberChanges(collectionId: number) {
     );
   };
 
-  const putBack = (item: Items[number], place: number, count: number) =>
+  /** Where the other one is gone meanwhile, it comes to the end. */
+  const putBack = (item: Item, behind: Item | undefined) =>
     change(
       "The entry could not be added again.",
       ({ liveItems, tombstonedItems }) => ({
-        liveItems: liveItems.toSpliced(place, 0, { ...item, state: "live" }),
+        liveItems: placeBehind([...liveItems, { ...item, state: "live" }], item, behind),
         tombstonedItems: tombstonedItems.filter(({ _id }) => _id !== item._id),
       }),
-      () => returnToCollection(vaultId, collectionId, { uid: item.blockSourceUid, place, count }),
+      async () => {
+        await addToCollection(vaultId, { _id: collectionId }, [toNamedBlock(item)]);
+        await moveInCollection(vaultId, collectionId, item, behind);
+      },
     );
 
   return {
-    move: (from: number, to: number) =>
+    /** Behind another one, or to the beginning. */
+    move: (item: Item, behind: Item | undefined) =>
       change(
         "The entry could not be moved.",
-        ({ liveItems }) => ({ liveItems: liveItems.toSpliced(from, 1).toSpliced(to, 0, liveItems[from]!) }),
-        () => moveInCollection(vaultId, collectionId, from, to),
+        ({ liveItems }) => ({ liveItems: placeBehind(liveItems, item, behind) }),
+        () => moveInCollection(vaultId, collectionId, item, behind),
       ),
 
     /** Some of the items, in their order. */
     remove: (gone: Items, items: Items) => {
-      const ids = new Set(gone.map(({ _id }) => _id));
+      const uids = gone.map(({ blockSourceUid }) => blockSourceUid);
       const isOne = gone.length === 1;
       change(
         `${isOne ? "The entry" : "The entries"} could not be taken out.`,
-        ({ liveItems }) => ({ liveItems: liveItems.filter(({ _id }) => !ids.has(_id)) }),
-        async () => {
-          for (const { blockSourceUid } of gone) {
-            await removeFromCollection(vaultId, collectionId, blockSourceUid);
-          }
-        },
+        ({ liveItems }) => ({ liveItems: without(liveItems, uids) }),
+        () => removeFromCollection(vaultId, collectionId, uids),
       );
       const undo = () => {
-        const places = new Map(items.map(({ _id }, place) => [_id, place]));
-        for (const [index, item] of gone.entries()) {
-          putBack(item, places.get(item._id)!, items.length - gone.length + index);
-        }
+        for (const item of gone) putBack(item, items[items.indexOf(item) - 1]);
       };
       const what = isOne
         ? "Taken out of the collection"
@@ -83,29 +81,22 @@ export function useMemberChanges(collectionId: number) {
     },
 
     /** A vanished entry that the vault has again. */
-    addAgain: (item: Items[number], items: Items) =>
-      putBack(item, items.filter(({ position }) => position < item.position).length, items.length),
+    addAgain: (item: Item, items: Items) =>
+      putBack(
+        item,
+        items.findLast(({ position }) => position < item.position),
+      ),
 
-    /** Vanished entries, one or all of them. */
-    forget: (
-      gone: Items,
-      { liveItems, tombstonedItems }: Pick<FilledCollection, "liveItems" | "tombstonedItems">,
-    ) => {
+    /** Vanished entries, one or several of them. */
+    forget: (gone: Items) => {
       const uids = gone.map(({ blockSourceUid }) => blockSourceUid);
       change(
         "The entries could not be taken out.",
-        (shown) => ({ tombstonedItems: shown.tombstonedItems.filter((item) => !gone.includes(item)) }),
-        () =>
-          gone.length === tombstonedItems.length
-            ? keepInCollection(
-                vaultId,
-                collectionId,
-                liveItems.map(({ blockSourceUid }) => blockSourceUid),
-              )
-            : removeFromCollection(vaultId, collectionId, uids[0]!),
+        ({ tombstonedItems }) => ({ tombstonedItems: without(tombstonedItems, uids) }),
+        () => removeFromCollection(vaultId, collectionId, uids),
       );
       const undo = async () => {
-        await addToCollection(vaultId, { _id: collectionId }, uids);
+        await addToCollection(vaultId, { _id: collectionId }, gone.map(toNamedBlock));
         await markVanished(vaultId, collectionId);
       };
       notify("success", `Took out ${countOf(gone.length, "vanished entry", "vanished entries")}`, {
@@ -119,3 +110,18 @@ export function useMemberChanges(collectionId: number) {
 }
 
 export type MemberChanges = ReturnType<typeof useMemberChanges>;
+
+const toNamedBlock = ({ blockSourceUid, datastoreId }: Item) => ({ blockSourceUid, datastoreId });
+
+const without = (items: Items, uids: readonly string[]): Item[] => {
+  const gone = new Set(uids);
+  return items.filter(({ blockSourceUid }) => !gone.has(blockSourceUid));
+};
+
+/** Nothing moves where the other one is gone. */
+function placeBehind(items: Items, item: Item, behind: Item | undefined): Item[] {
+  const moved = items.find(({ blockSourceUid }) => blockSourceUid === item.blockSourceUid);
+  const others = without(items, [item.blockSourceUid]);
+  const place = others.findIndex(({ blockSourceUid }) => blockSourceUid === behind?.blockSourceUid);
+  return moved && (place >= 0 || !behind) ? others.toSpliced(place + 1, 0, moved) : [...items];
+}

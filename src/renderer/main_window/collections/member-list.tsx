@@ -11,7 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { countOf } from "../formats/numbers.ts";
+import type { CollectionItem } from "../../../../shared/collections/collection-record.ts";
 import { cx } from "../primitives/cx.ts";
 import { keepOffset, offsetOf } from "../primitives/kept-scroll.ts";
 import { type MenuGroups, RightClickMenu } from "../primitives/menu.tsx";
@@ -19,6 +19,7 @@ import { scaled } from "../primitives/scaled.ts";
 import { SelectionBar } from "../primitives/selection-bar.tsx";
 import { selectableRows, useSelection } from "../primitives/use-selection.ts";
 import { walkRows } from "../reading/browse/walk-rows.ts";
+import { chooseSelected } from "../reading/choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../reading/entry-menu.ts";
 import { ANY_ENTRY, nameTogether } from "../sources/datasource-kinds.ts";
 import type { MemberChanges } from "./member-changes.ts";
@@ -37,14 +38,14 @@ interface MemberListProps {
   readonly place: string;
   readonly items: Pick<FilledCollection, "liveItems" | "tombstonedItems">;
   readonly changes: MemberChanges;
-  readonly openUid: string | undefined;
-  readonly onOpen: (uid: string) => void;
+  readonly openId: number | undefined;
+  readonly onOpen: (blockId: number) => void;
 }
 
-const activeUids = new Map<string, string>();
+const activeItems = new Map<string, number>();
 
 /** The entries in their order, which can be changed by hand, and below them those that have vanished. */
-export function MemberList({ place, items, changes, openUid, onOpen }: MemberListProps) {
+export function MemberList({ place, items, changes, openId, onOpen }: MemberListProps) {
   const { liveItems, tombstonedItems } = items;
   const all = useMemo(() => [...liveItems, ...tombstonedItems], [liveItems, tombstonedItems]);
   const id = useId();
@@ -63,39 +64,38 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
   const shown = rows.getVirtualItems();
   const first = Math.floor((shown[0]?.index ?? 0) / STEP) * STEP;
   const end = Math.ceil(((shown.at(-1)?.index ?? 0) + 1) / STEP) * STEP;
-  const { members } = useMembers(all.slice(first, end).map(({ blockSourceUid }) => blockSourceUid));
-  const memberAt = (index: number) => members.get(all[index]?.blockSourceUid ?? "");
+  const { members } = useMembers(all.slice(first, end).flatMap(({ blockId }) => blockId ?? []));
+  const memberAt = (index: number) => members.get(all[index]?.blockId ?? -1);
 
-  const [activeUid, setActiveUid] = useState(activeUids.get(place) ?? openUid);
-  const active = all.findIndex(({ blockSourceUid }) => blockSourceUid === activeUid);
+  const openItem = liveItems.find(({ blockId }) => blockId === openId);
+  const [activeId, setActiveId] = useState(activeItems.get(place) ?? openItem?._id);
+  const active = all.findIndex(({ _id }) => _id === activeId);
   // What has vanished is good for nothing but being taken out.
-  const selection = useSelection({
-    ...selectableRows(liveItems),
-    openId: liveItems.find(({ blockSourceUid }) => blockSourceUid === openUid)?._id,
-  });
+  const selection = useSelection({ ...selectableRows(liveItems), openId: openItem?._id });
   const isSelected = (index: number) => selection.has(liveItems[index]?._id);
   const isForSelected = (index: number) => selection.covers(liveItems[index]?._id);
   const leave = useEffectEvent(() => {
     keepOffset(place, rows.scrollOffset ?? 0);
-    if (activeUid) activeUids.set(place, activeUid);
+    if (activeId) activeItems.set(place, activeId);
   });
   useEffect(() => () => leave(), []);
 
   const goTo = (index: number) => {
-    setActiveUid(all[index]?.blockSourceUid);
+    setActiveId(all[index]?._id);
     rows.scrollToIndex(index, { align: "auto" });
   };
   const isLive = (index: number) => index >= 0 && index < liveItems.length;
   const open = (index: number) => {
-    const uid = all[index]?.blockSourceUid;
-    setActiveUid(uid);
+    const { _id, blockId = null } = all[index] ?? {};
+    setActiveId(_id);
     selection.begin(index);
-    if (uid && (isLive(index) || memberAt(index))) onOpen(uid);
+    if (blockId !== null) onOpen(blockId);
   };
   const move = (from: number, to: number) => {
     if (!isLive(from) || !isLive(to) || from === to) return;
-    changes.move(from, to);
-    setActiveUid(liveItems[from]!.blockSourceUid);
+    const item = liveItems[from]!;
+    changes.move(item, liveItems.toSpliced(from, 1)[to - 1]);
+    setActiveId(item._id);
     rows.scrollToIndex(to, { align: "auto" });
   };
   const remove = (index: number) => {
@@ -104,9 +104,9 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     const ids = new Set([all[index]!, ...gone].map(({ _id }) => _id));
     const stays = ({ _id }: { readonly _id: number }) => !ids.has(_id);
     const next = all.slice(index).find(stays) ?? all.slice(0, index).findLast(stays);
-    setActiveUid(next?.blockSourceUid);
+    setActiveId(next?._id);
     if (isLive(index)) changes.remove(gone, liveItems);
-    else changes.forget([all[index]!], items);
+    else changes.forget([all[index]!]);
   };
   const { drag, listeners } = useDraggedRow({ scroller, rows, count: liveItems.length, onMove: move });
 
@@ -138,11 +138,9 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     onSelect: () => remove(index),
   });
   const menuOfSelected = (): MenuGroups => {
-    const uids = liveItems
-      .filter((_, index) => isSelected(index))
-      .map(({ blockSourceUid }) => blockSourceUid);
-    const names = nameTogether(uids.map((uid) => members.get(uid)?.names ?? ANY_ENTRY));
-    const entries = { what: countOf(uids.length, ...names), names, readUids: async () => uids };
+    const blocks = liveItems.filter((_, index) => isSelected(index)).flatMap(toBlock);
+    const names = nameTogether(blocks.map(({ _id }) => members.get(_id)?.names ?? ANY_ENTRY));
+    const entries = chooseSelected(blocks.length, names, async () => blocks);
     return [gatheringMenu(entries), [takeOut(liveItems.findIndex((_, index) => isSelected(index)))]];
   };
   const menuOf = (index: number): MenuGroups => {
@@ -182,7 +180,7 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
           data-scrolls
           aria-activedescendant={active >= 0 ? `${id}-${active}` : undefined}
           onKeyDown={onKeyDown}
-          onFocus={() => active < 0 && setActiveUid(all[shown[0]?.index ?? 0]?.blockSourceUid)}
+          onFocus={() => active < 0 && setActiveId(all[shown[0]?.index ?? 0]?._id)}
           onMouseDown={(event) => {
             // The browser would give the row the focus, and lose it when that is scrolled away.
             event.preventDefault();
@@ -191,7 +189,7 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
           onClick={(event) => {
             const index = indexOf(event);
             if (index < 0 || (event.target as Element).closest("[data-grip], button")) return;
-            if (isLive(index) && selection.click(index, event)) setActiveUid(all[index]!.blockSourceUid);
+            if (isLive(index) && selection.click(index, event)) setActiveId(all[index]!._id);
             else open(index);
           }}
           onContextMenuCapture={(event) => {
@@ -225,7 +223,7 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
                     count={all.length}
                     member={memberAt(index)}
                     isActive={index === active}
-                    isCurrent={all[index]!.blockSourceUid === openUid}
+                    isCurrent={all[index] === openItem}
                     isSelected={selection.count > 0 ? isSelected(index) : undefined}
                     isDragged={drag?.from === index}
                   />
@@ -252,6 +250,10 @@ export function MemberList({ place, items, changes, openUid, onOpen }: MemberLis
     </div>
   );
 }
+
+/** None where it has just gone. */
+const toBlock = ({ blockId, blockSourceUid: sourceUid, datastoreId }: CollectionItem) =>
+  blockId === null ? [] : { _id: blockId, sourceUid, datastoreId: datastoreId! };
 
 const DropMark = ({ isBelow = false }: { isBelow?: boolean }) => (
   <span

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef } from "react";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { useStore } from "../bridge/store.ts";
 import { ThingMenu } from "../deeds/thing-menu.tsx";
+import { Button } from "../primitives/button.tsx";
 import { cx } from "../primitives/cx.ts";
 import { EmptyState } from "../primitives/empty-state.tsx";
 import { IconButton } from "../primitives/icon-button.tsx";
@@ -12,27 +13,24 @@ import { useVault } from "../queries/vault-context.ts";
 import { listWidth, PaneDivider } from "../reading/browse/pane-divider.tsx";
 import { goTo, useRoute } from "../routing/route.ts";
 import { EditableText } from "../sources/editable-text.tsx";
-import { describeCollection } from "./change-collection.ts";
+import { changeCollection, unarchiveCollection } from "./change-collection.ts";
 import { CollectionEntries } from "./collection-entries.tsx";
 import { NamedPlaces } from "./named-places.tsx";
 import { OpenMember } from "./open-member.tsx";
-import { useOpenUid } from "./use-open-uid.ts";
 import { useProjectLinks } from "./use-project-links.ts";
 
 /** The entries of a collection, and beside them the text of one. Where there is no room for both, they take turns. */
 export function OneCollection({ collection }: { collection: ListedCollection }) {
   const { id: vaultId } = useVault();
-  const { _id, guid, name, intent } = collection;
+  const { _id, guid, name, intent, status } = collection;
   const width = useStore(listWidth);
-  const isOpen = useRoute().params.read !== undefined;
-  const openUid = useOpenUid(_id);
+  const { read } = useRoute().params;
+  const isOpen = read !== undefined;
   const list = useRef<HTMLElement>(null);
   const { data: links = [] } = useProjectLinks();
   const linked = links.filter(({ collectionId }) => collectionId === _id).map(({ projectId }) => projectId);
   const projects = (useProjects().data ?? []).filter((project) => linked.includes(project._id));
   const isAlone = collection.itemCount === 0 && !isOpen;
-  const describe = (details: Partial<ListedCollection>) =>
-    describeCollection(vaultId, { ...collection, ...details });
   const close = () => {
     goTo(`/collections/${_id}`);
     requestAnimationFrame(() => focusListIn(list.current));
@@ -52,7 +50,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
           value={name}
           draftKey={`${guid} name`}
           isRequired
-          onSave={(text) => describe({ name: text })}
+          onSave={(text) => changeCollection(vaultId, collection, { name: text })}
         />
       }
       width="full"
@@ -69,6 +67,14 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
             isOpen && "@max-3xl:hidden",
           )}
         >
+          {status === "archived" && (
+            <div className="mx-4 mt-3 flex flex-wrap items-center gap-x-4 gap-y-2 rounded-lg bg-surface-2 px-4 py-3">
+              <p className="min-w-0 flex-[1_1_10rem]">This collection is archived.</p>
+              <Button size="small" onClick={() => void unarchiveCollection(vaultId, collection)}>
+                Restore
+              </Button>
+            </div>
+          )}
           <div className="px-4 pt-3 pb-2 text-text-secondary">
             <EditableText
               label="Description"
@@ -76,12 +82,12 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
               draftKey={`${guid} description`}
               placeholder="Describe what it is for"
               isMultiline
-              onSave={(text) => describe({ intent: text || null })}
+              onSave={(text) => changeCollection(vaultId, collection, { intent: text || null })}
             />
             <NamedPlaces label="Projects" path="/projects" places={projects} />
           </div>
           <div className="min-h-0 flex-1">
-            <CollectionEntries collection={collection} openUid={openUid} />
+            <CollectionEntries collection={collection} openId={isOpen ? Number(read) : undefined} />
           </div>
         </section>
         {!isAlone && (
@@ -110,7 +116,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
                 className="absolute top-1.5 left-3 z-10 @3xl:hidden"
                 onClick={close}
               />
-              {openUid !== undefined && <OpenMember uid={openUid} />}
+              <OpenMember blockId={Number(read)} />
             </>
           )}
         </section>

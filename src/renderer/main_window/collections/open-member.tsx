@@ -6,9 +6,9 @@ import { useListInstead } from "../routing/places.ts";
 import { useMembers } from "./members.ts";
 
 /** The text of an entry, at the part that the collection holds. */
-export function OpenMember({ uid }: { uid: string }) {
-  const { members, error } = useMembers([uid]);
-  const member = members.get(uid);
+export function OpenMember({ blockId }: { blockId: number }) {
+  const { members, error } = useMembers([blockId]);
+  const member = members.get(blockId);
   useListInstead(member === null);
   if (error) {
     return (

@@ -9,18 +9,27 @@ import { useVault } from "../queries/vault-context.ts";
 
 export type FilledCollection = Extract<ReadCollection, { success: true }>;
 
-/** The collections of the vault by name. */
-export function useCollections() {
+/** The collections of the vault by name, the archived ones too. */
+export const useCollections = () => useList(selectAll);
+
+/** Those that are in use. */
+export const useActiveCollections = () => useList(selectActive);
+
+const selectAll = (collections: readonly ListedCollection[]) =>
+  collections
+    .filter(({ status }) => status !== "draft")
+    .toSorted((one, other) => compareNames(one.name, other.name));
+const selectActive = (collections: readonly ListedCollection[]) =>
+  selectAll(collections).filter(({ status }) => status === "active");
+
+function useList(select: typeof selectAll) {
   const { id: vaultId } = useVault();
   return useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, CollectionEntity.COLLECTIONS],
-    queryFn: async () => (await ask(CollectionIpcChannel.LIST, { vaultId })).collections,
-    select: sortByName,
+    queryFn: async () => (await ask(CollectionIpcChannel.LIST, { vaultId, status: "all" })).collections,
+    select,
   });
 }
-
-const sortByName = (collections: readonly ListedCollection[]) =>
-  collections.toSorted((one, other) => compareNames(one.name, other.name));
 
 export const keyOfCollection = (vaultId: string, collectionId: number) => [
   QueryFamily.CONTENT,

@@ -11,7 +11,7 @@ import type { AnyEntry, ChosenEntries } from "../reading/chosen-entries.ts";
 export interface Things {
   /** Or a part of one. */
   readonly entry: AnyEntry;
-  /** `readChosenIds` and `fetchChosen` tell which they are. */
+  /** `fetchChosen` tells which they are. */
   readonly entries: ChosenEntries;
   readonly source: UiDatastore;
   readonly sources: readonly UiDatastore[];

@@ -39,6 +39,7 @@ import { setAllArchived, setArchived } from "../ask/conversations/change-convers
 import { askAboutConversation } from "../ask/conversations/conversation-question.ts";
 import { lookBackAt } from "../ask/looking-back/looked-at-answer.ts";
 import { copyAnswer } from "../ask/transcript/copy-answer.ts";
+import { archiveCollection, unarchiveCollection } from "../collections/change-collection.ts";
 import { askAboutCollection } from "../collections/collection-question.ts";
 import {
   copyContent,
@@ -75,8 +76,10 @@ const withEntries = (act: (entries: ChosenEntries) => void): Deed["does"] => ({
 const idsOf = (sources: Things["sources"]): number[] => sources.map(({ _id }) => _id);
 const isEmpty = ({ itemCount }: ListedCollection): boolean => itemCount === 0;
 const hasNoRun = ({ executionId }: Things["answer"]): boolean => executionId === undefined;
-const isArchived = ({ status }: Things["project" | "conversation"]): boolean => status === "archived";
-const isActive = ({ status }: Things["project" | "conversation"]): boolean => status === "active";
+const isArchived = ({ status }: Things["project" | "collection" | "conversation"]): boolean =>
+  status === "archived";
+const isActive = ({ status }: Things["project" | "collection" | "conversation"]): boolean =>
+  status === "active";
 /** A closed kind closes all its sources. */
 const canSwitchAccess = ({ datasourceId }: Things["source"]): boolean =>
   findClosed()?.kinds.has(datasourceId) === false;
@@ -260,13 +263,18 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       does: {
         project: (project) => archiveProject(activeVaultId(), project),
         projects: (projects) => projects.forEach((project) => void archiveProject(activeVaultId(), project)),
+        collection: (collection) => archiveCollection(activeVaultId(), collection),
+        collections: (collections) =>
+          collections.forEach((collection) => void archiveCollection(activeVaultId(), collection)),
         conversation: (thread) => setArchived(thread, true),
         conversations: (threads) => setAllArchived(threads, true),
       },
       unless: {
         project: isArchived,
+        collection: isArchived,
         conversation: isArchived,
         projects: (projects) => projects.every(isArchived),
+        collections: (collections) => collections.every(isArchived),
         conversations: (threads) => threads.every(isArchived),
       },
     },
@@ -277,13 +285,18 @@ export const DEEDS: readonly (readonly Deed[])[] = [
         project: (project) => unarchiveProject(activeVaultId(), project),
         projects: (projects) =>
           projects.forEach((project) => void unarchiveProject(activeVaultId(), project)),
+        collection: (collection) => unarchiveCollection(activeVaultId(), collection),
+        collections: (collections) =>
+          collections.forEach((collection) => void unarchiveCollection(activeVaultId(), collection)),
         conversation: (thread) => setArchived(thread, false),
         conversations: (threads) => setAllArchived(threads, false),
       },
       unless: {
         project: isActive,
+        collection: isActive,
         conversation: isActive,
         projects: (projects) => !projects.every(isArchived),
+        collections: (collections) => !collections.every(isArchived),
         conversations: (threads) => !threads.every(isArchived),
       },
     },

@@ -5,10 +5,10 @@ import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { ask } from "../bridge/ask.ts";
-import { selectChosen } from "../packages/gather-passages.ts";
+import { selectBlocks } from "../packages/gather-passages.ts";
 import { saveDocuments } from "../projects/documents/document-sessions.ts";
 import { findFirst } from "../queries/find-first.ts";
-import { fetchChosen, isNamedByVault, readChosenIds } from "../reading/fetch-chosen.ts";
+import { fetchChosen } from "../reading/fetch-chosen.ts";
 import type { ExportSubject } from "./export-request.ts";
 
 /** Entries of one source can take every form. Others are put together as Markdown, with a folder for each source. */
@@ -33,17 +33,12 @@ export async function planExport(
   if ("project" in subject) return planWriting(subject, database);
   const { what } = subject.entries;
   const name = what.charAt(0).toUpperCase() + what.slice(1);
-  const chosen = await readChosenIds(subject.entries);
-  if (isNamedByVault(chosen)) {
-    const blockIds = [...new Set(chosen)];
-    const source = await findSourceOfAll(database, blockIds);
-    const datastore = datastores.find(({ _id }) => _id === source);
-    if (datastore) {
-      const [only] = blockIds.length === 1 ? (await fetchChosen(database, blockIds)).values() : [];
-      return { name: only ? titleOf(only) : name, datastore, selection: { type: "block-ids", blockIds } };
-    }
-  }
-  return { name, selectors: selectChosen(chosen) };
+  const blockIds = [...new Set(await subject.entries.readBlockIds())];
+  const source = await findSourceOfAll(database, blockIds);
+  const datastore = datastores.find(({ _id }) => _id === source);
+  if (!datastore) return { name, selectors: selectBlocks(blockIds) };
+  const [only] = blockIds.length === 1 ? await fetchChosen(database, blockIds) : [];
+  return { name: only ? titleOf(only) : name, datastore, selection: { type: "block-ids", blockIds } };
 }
 
 /** The project's own documents, or one of them. The sources that it covers are exported by themselves. */

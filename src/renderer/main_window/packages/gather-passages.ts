@@ -8,7 +8,7 @@ import { DocumentReader, type Reading } from "../reading/document/document-reade
 import type { DocumentRow } from "../reading/document/document-row.ts";
 import { shownPlaces } from "../reading/document/document-text.ts";
 import { MOST_FETCHED_CHARS } from "../reading/document/fetched-text.ts";
-import { type ChosenIds, fetchChosen, isNamedByVault } from "../reading/fetch-chosen.ts";
+import { fetchChosen } from "../reading/fetch-chosen.ts";
 import { PACKAGE_BUDGET } from "./package-budget.ts";
 
 const PAGE = 100;
@@ -29,10 +29,13 @@ export interface Passages {
 
 const BEGINNING_CHARS = 1200;
 
+/** The vault's own numbers. What no source has any more is named by the id that it had there. */
+export type PackedIds = readonly (number | string)[];
+
 /** The text of entries in the order in which people read it, passage by passage. */
 export async function gatherPassages(
   database: string,
-  entries: ChosenIds,
+  entries: PackedIds,
   reading: Reading,
 ): Promise<Passages> {
   /** An entry can lie in another one. */
@@ -49,9 +52,10 @@ export async function gatherPassages(
       others.push(...entries.slice(first));
       break;
     }
-    const blocks = await fetchChosen(database, page);
+    const numbers = page.filter((entry) => typeof entry === "number");
+    const blocks = new Map((await fetchChosen(database, numbers)).map((block) => [block._id, block]));
     for (const [index, entry] of page.entries()) {
-      const block = blocks.get(entry);
+      const block = typeof entry === "number" ? blocks.get(entry) : undefined;
       if (block && ids.size < MOST_PASSAGES) {
         const name = nameInProject(block);
         const passages = (await listPassages(database, block._id, reading)).filter(
@@ -70,7 +74,7 @@ export async function gatherPassages(
     }
   }
   return {
-    selectors: [...selectBlocks([...ids]), ...(others.length > 0 ? selectOthers(others) : [])],
+    selectors: [...selectBlocks([...ids]), ...selectOthers(others)],
     titles: [...titles],
     emptyCount,
     words,
@@ -79,14 +83,17 @@ export async function gatherPassages(
 }
 
 /** Nobody reads them, so their order doesn't matter, and in that of their ids they are found at once. */
-const selectOthers = (ids: ChosenIds): SourceSelector[] =>
-  selectChosen(isNamedByVault(ids) ? ids.toSorted((one, other) => one - other) : ids);
+function selectOthers(ids: PackedIds): SourceSelector[] {
+  const numbers = ids.filter((id) => typeof id === "number").toSorted((one, other) => one - other);
+  const sourceUids = ids.filter((id) => typeof id === "string");
+  return [
+    ...selectBlocks(numbers),
+    ...(sourceUids.length > 0 ? [{ type: "source-uid-roots", sourceUids } as const] : []),
+  ];
+}
 
-const selectBlocks = (ids: readonly number[]): SourceSelector[] =>
+export const selectBlocks = (ids: readonly number[]): SourceSelector[] =>
   toAscendingRuns(ids).map((blockIds) => ({ type: "block-roots", blockIds }));
-
-export const selectChosen = (ids: ChosenIds): SourceSelector[] =>
-  isNamedByVault(ids) ? selectBlocks(ids) : [{ type: "source-uid-roots", sourceUids: ids.map(String) }];
 
 /** The first block of a document in a project has a name and no text. */
 function nameInProject({ metadata }: UiBlock): string | undefined {

@@ -1,17 +1,27 @@
 import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
+import { BlockStackIpcChannel } from "../../../../shared/channels/data-grid.ts";
 import type { ListedCollection } from "../../../../shared/collections/collection-record.ts";
 import { ask } from "../bridge/ask.ts";
 import { activeVaultId } from "../queries/vaults.ts";
-import { packEntries } from "./package-request.ts";
+import type { PackedIds } from "./gather-passages.ts";
+import { pack } from "./package-request.ts";
 
 /** With the entries that have vanished: the package tells of them. */
 export function packCollection({ _id: collectionId, name }: ListedCollection): void {
-  const readUids = async () => {
-    const { liveItems, tombstonedItems } = await ask(CollectionIpcChannel.READ, {
-      vaultId: activeVaultId(),
-      collectionId,
+  const readIds = async (): Promise<PackedIds> => {
+    const database = activeVaultId();
+    const request = { vaultId: database, collectionId };
+    const { liveItems, tombstonedItems } = await ask(CollectionIpcChannel.READ, request);
+    const isThere = ({ blockId }: (typeof liveItems)[number]) => blockId !== null;
+    const { true: there = [], false: gone = [] } = Object.groupBy(liveItems, (item) => `${isThere(item)}`);
+    const ids = [...gone, ...tombstonedItems].map(({ blockSourceUid }) => blockSourceUid);
+    // By the others, one would find entries of other sources.
+    const { missingIds } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, {
+      database,
+      ids,
+      pagination: { limit: 0 },
     });
-    return [...liveItems, ...tombstonedItems].map(({ blockSourceUid }) => blockSourceUid);
+    return [...there.map(({ blockId }) => blockId!), ...missingIds];
   };
-  packEntries({ what: `“${name}”`, readUids }, name);
+  pack({ what: `“${name}”`, readIds, title: name });
 }

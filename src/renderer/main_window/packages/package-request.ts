@@ -1,12 +1,12 @@
 import { Store } from "../bridge/store.ts";
 import { onceFocusReturned } from "../primitives/once-focus-returned.ts";
 import type { ChosenEntries } from "../reading/chosen-entries.ts";
-import { type ChosenIds, readChosenIds } from "../reading/fetch-chosen.ts";
+import type { PackedIds } from "./gather-passages.ts";
 
 export interface PackageRequest {
   /** "this entry", "12 messages". */
   readonly what: string;
-  readonly readIds: () => Promise<ChosenIds>;
+  readonly readIds: () => Promise<PackedIds>;
   /** What the package may be called. */
   readonly title?: string;
 }
@@ -17,4 +17,4 @@ export const packageRequest = new Store<PackageRequest | null>(null);
 export const pack = (request: PackageRequest): void => onceFocusReturned(() => packageRequest.set(request));
 
 export const packEntries = (entries: ChosenEntries, title?: string): void =>
-  pack({ what: entries.what, readIds: () => readChosenIds(entries), ...(title && { title }) });
+  pack({ what: entries.what, readIds: entries.readBlockIds, ...(title && { title }) });

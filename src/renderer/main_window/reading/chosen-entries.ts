@@ -19,20 +19,22 @@ export interface ChosenEntries {
   readonly what: string;
   /** "message", "messages", where they have a common name. */
   readonly names?: DatasourceKind["entry"];
-  /** The ids that they have in their sources, in the order of their list. */
-  readonly readUids: () => Promise<readonly string[]>;
-  /** The vault's own ids, where they are known: two sources can have entries of the same id. */
-  readonly readBlockIds?: () => Promise<readonly number[]>;
+  /** The vault's own numbers, in the order of their list: two sources can have entries of the same id. */
+  readonly readBlockIds: () => Promise<readonly number[]>;
+  /** With the ids that they have in their sources, for what has to last longer than these numbers. */
+  readonly readBlocks: () => Promise<readonly ChosenBlock[]>;
 }
 
-export const chooseOne = ({ _id, sourceUid }: AnyEntry): ChosenEntries => ({
+export type ChosenBlock = Pick<UiBlock, "_id" | "sourceUid" | "datastoreId">;
+
+export const chooseOne = ({ _id, sourceUid, datastoreId }: AnyEntry): ChosenEntries => ({
   what: "this entry",
-  readUids: async () => [sourceUid ?? (await findUid(_id))],
   readBlockIds: async () => [_id],
+  readBlocks: async () => [sourceUid ? { _id, sourceUid, datastoreId } : await findBlock(_id)],
 });
 
-async function findUid(id: number): Promise<string> {
+async function findBlock(id: number): Promise<ChosenBlock> {
   const block = await findFirst(activeVaultId(), "blocks", [{ field: "_id", operator: "eq", value: id }]);
   if (!block) throw new Error("It is not in the vault any more.");
-  return block.sourceUid;
+  return block;
 }

@@ -32,7 +32,7 @@ const findDatastore: FindPlace = async ({ id, identifier }, database) => {
 };
 
 const findCollection: FindPlace = async (resource, vaultId) => {
-  const { collections } = await ask(CollectionIpcChannel.LIST, { vaultId });
+  const { collections } = await ask(CollectionIpcChannel.LIST, { vaultId, status: "all" });
   const found = collections.find((each) => isNamedBy(each, resource));
   return found && hrefTo(`/collections/${found._id}`);
 };

@@ -316,7 +316,7 @@ describe("renaming blocks", () => {
     });
   });
 
-  it("has collections follow the blocks that they show, the oldest of equal names", () => {
+  it("has collections follow the blocks that they show, of equal names those of their source or the oldest", () => {
     const datastore = addRow(vault, "datastore", { datasource: 1, status: "active" });
     const addElsewhere = (source_uid: string) =>
       addRow(vault, "block", { source_uid, datastore, container: null, root_id: null });
@@ -325,15 +325,24 @@ describe("renaming blocks", () => {
     addElsewhere("shared");
     const first = addRow(vault, "vault_collection", {});
     const second = addRow(vault, "vault_collection", {});
-    const add = (collection_id: number, block_source_uid: string, position: number) =>
-      addRow(vault, "vault_collection_item", { collection_id, block_source_uid, position });
+    const third = addRow(vault, "vault_collection", {});
+    const add = (
+      collection_id: number,
+      block_source_uid: string,
+      position: number,
+      datastore_id: number | null = null,
+    ) => addRow(vault, "vault_collection_item", { collection_id, block_source_uid, position, datastore_id });
     add(first, "a", 1);
     add(first, "b", 2);
     add(second, "a", 3);
     add(second, "c", 4);
     add(second, "shared", 5);
     add(second, "todo", 6);
-    const ownTodo = vault.get<{ id: number }>("SELECT max(_id) AS id FROM block WHERE source_uid = 'todo'")!;
+    const ownTodo = vault.get<{ id: number; datastore: number }>(
+      "SELECT max(_id) AS id, datastore FROM block WHERE source_uid = 'todo'",
+    )!;
+    add(third, "shared", 7, datastore);
+    add(third, "todo", 8, ownTodo.datastore);
     rename(["a", "b"], ["b", "c"], ["shared", "own"], ["todo", "done", ownTodo.id]);
     const items = vault.all(
       "SELECT collection_id, block_source_uid AS uid, position FROM vault_collection_item ORDER BY position, uid",
@@ -345,6 +354,8 @@ describe("renaming blocks", () => {
       [second, "c", 4],
       [second, "own", 5],
       [second, "todo", 6],
+      [third, "shared", 7],
+      [third, "done", 8],
     ]);
   });
 

@@ -19,15 +19,15 @@ export const nameOfGone = (block: string): string =>
   joinName(`${block}.source_uid`, `coalesce(${block}.block_primary_key, 'gone')`);
 const nameWithoutNumber = (uid: string) => `substr(${uid}, 1, instr(${uid}, char(10)) - 1)`;
 
-type RenamingContext = Pick<WriteContext, "vault" | "journal">;
+type RenamingContext = Pick<WriteContext, "vault" | "datastoreId" | "journal">;
 
 const CREATE_TABLE = `
-  CREATE TEMP TABLE renamed_block (row_id INTEGER, old_uid TEXT, new_uid TEXT, is_gone INTEGER)`;
-const ADD_RENAMED = "INSERT INTO renamed_block VALUES ($rowId, $oldUid, $newUid, $isGone)";
+  CREATE TEMP TABLE renamed_block (row_id INTEGER, old_uid TEXT, new_uid TEXT, is_gone INTEGER, owner INTEGER)`;
+const ADD_RENAMED = "INSERT INTO renamed_block VALUES ($rowId, $oldUid, $newUid, $isGone, $datastoreId)";
 // What knows it by its old name alone means the block that bears this now, if there is any.
 const ADD_RETURNING = `
   INSERT INTO renamed_block
-  SELECT $rowId, old_uid, $newUid, $isGone FROM (
+  SELECT $rowId, old_uid, $newUid, $isGone, $datastoreId FROM (
     SELECT ${joinName("$oldUid", "CAST($rowId AS INTEGER)")} AS old_uid
     UNION ALL SELECT $oldUid WHERE $oldUid <> $newUid AND NOT EXISTS (SELECT 1 FROM block WHERE source_uid = $oldUid)
   )
@@ -58,8 +58,8 @@ interface Reference {
   /** The columns that it has besides. */
   readonly others: string;
   readonly condition?: string;
-  /** Whether it knows their datastore, too. Otherwise it means the oldest block of that name. */
-  readonly namesDatastore?: boolean;
+  /** As SQL: whether it knows their datastore, too. Otherwise it means the oldest block of that name. */
+  readonly namesDatastore?: string;
 }
 
 /** What knows blocks by their names. */
@@ -68,13 +68,15 @@ const REFERENCES: readonly Reference[] = [
     table: "vault_collection_item",
     name: "block_source_uid",
     others: "collection_id, position, state, tombstoned_at, added_at, added_by_actor, datastore_id",
+    condition: "coalesce(datastore_id, owner) = owner",
+    namesDatastore: "datastore_id IS NOT NULL",
   },
   {
     table: "project_scope_search_blocks",
     name: "block_source_uid",
     others: "project_id, datastore_id, search_rule_id, resolved_at",
-    condition: "datastore_id IN (SELECT datastore FROM renamed_block CROSS JOIN block ON _id = row_id)",
-    namesDatastore: true,
+    condition: "datastore_id = owner",
+    namesDatastore: "TRUE",
   },
   ...["project_member", "project_member_deprecated"].map((table) => ({
     table,
@@ -89,14 +91,14 @@ const REFERENCES: readonly Reference[] = [
  * all at once, since many names pass from one block to the next.
  */
 export function renameBlocks(context: RenamingContext, renamings: Iterable<readonly Renaming[]>): void {
-  const { vault } = context;
+  const { vault, datastoreId } = context;
   vault.run("DROP TABLE IF EXISTS temp.renamed_block");
   vault.run(CREATE_TABLE);
   let count = 0;
   for (const page of renamings) {
     for (const { rowId, oldUid, newUid, isGone, isReturning } of page) {
       const sql = isReturning ? ADD_RETURNING : ADD_RENAMED;
-      count += vault.run(sql, { rowId, oldUid, newUid, isGone }).changes;
+      count += vault.run(sql, { rowId, oldUid, newUid, isGone, datastoreId }).changes;
     }
   }
   if (count > 0) {
@@ -135,14 +137,14 @@ const IS_OLDEST = `
 /** To be called while the blocks have their old names: another datastore may have a block of the same, which stays. */
 function renameReferences(
   { vault }: RenamingContext,
-  { table, name, others, condition = "TRUE", namesDatastore }: Reference,
+  { table, name, others, condition = "TRUE", namesDatastore = "FALSE" }: Reference,
 ): void {
   if (!hasTable(vault, table)) return;
   vault.run(`
     CREATE TEMP TABLE renamed_reference AS
-    SELECT old_uid, new_uid, ${others} FROM ${table} CROSS JOIN renamed_block ON old_uid = ${name}
-    WHERE ${condition} AND ${namesDatastore ? "TRUE" : IS_OLDEST}`);
-  vault.run(`DELETE FROM ${table} WHERE ${condition} AND ${name} IN (SELECT old_uid FROM renamed_reference)`);
+    SELECT ${table}.rowid AS reference, new_uid, ${others} FROM ${table} CROSS JOIN renamed_block ON old_uid = ${name}
+    WHERE ${condition} AND (${namesDatastore} OR ${IS_OLDEST})`);
+  vault.run(`DELETE FROM ${table} WHERE rowid IN (SELECT reference FROM renamed_reference)`);
   vault.run(
     `INSERT OR REPLACE INTO ${table} (${name}, ${others}) SELECT new_uid, ${others} FROM renamed_reference`,
   );

@@ -49,7 +49,7 @@ export function claimEarlierText(
     renamings.push(toRenaming(namesake.id, name, newName));
   }
   const changed = renamings.filter(({ oldUid, newUid }) => oldUid !== newUid);
-  if (changed.length > 0) renameBlocks({ vault, journal: undefined }, [changed]);
+  if (changed.length > 0) renameBlocks({ vault, datastoreId, journal: undefined }, [changed]);
   return own?.id;
 }
 

@@ -386,10 +386,10 @@ it("tells what is read, and who gets the text, before an agent may send it", asy
 it("says beforehand how much is read, and of what only a part", async () => {
   const { addDatastore, addBlock, texts } = await openTexts();
   const datastore = addDatastore();
-  const short = addBlock(datastore, "a letter", { source_uid: "short" });
-  const long = addBlock(datastore, "x".repeat(20_000), { source_uid: "long" });
-  const plan = (actionId: string, ...entries: string[]) => texts.plan({ actionId, entries });
-  expect(await plan("augment.summarize", "short", "long")).toEqual({
+  const short = addBlock(datastore, "a letter");
+  const long = addBlock(datastore, "x".repeat(20_000));
+  const plan = (actionId: string, ...blockIds: number[]) => texts.plan({ actionId, blockIds });
+  expect(await plan("augment.summarize", short, long)).toEqual({
     blockIds: [short, long],
     titles: ["a letter", "x".repeat(100)],
     leftOutCount: 0,
@@ -397,13 +397,7 @@ it("says beforehand how much is read, and of what only a part", async () => {
     isShortened: true,
     writer: { kind: "local", isReady: true },
   });
-  expect(await plan("augment.translate", "long")).toMatchObject({ chars: 20_000, isShortened: false });
-  addBlock(datastore, "x".repeat(400_001), { source_uid: "endless" });
-  expect(await plan("augment.translate", "long", "endless")).toMatchObject({
-    leftOutCount: 1,
-    chars: 20_000,
-  });
-  const other = addBlock(addDatastore(), "another one", { source_uid: "short" });
-  const chosen = { actionId: "augment.translate", entries: [other] };
-  expect(await texts.plan(chosen)).toMatchObject({ blockIds: [other], chars: 11 });
+  expect(await plan("augment.translate", long)).toMatchObject({ chars: 20_000, isShortened: false });
+  const endless = addBlock(datastore, "x".repeat(400_001));
+  expect(await plan("augment.translate", long, endless)).toMatchObject({ leftOutCount: 1, chars: 20_000 });
 });

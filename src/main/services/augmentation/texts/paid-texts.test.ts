@@ -30,7 +30,7 @@ it("sends nothing where all that was chosen costs more than the day allows", asy
   });
   const datastore = addDatastore();
   const letter = addBlock(datastore, LETTER);
-  const { writer } = await texts.plan({ actionId: "augment.translate", entries: [letter] });
+  const { writer } = await texts.plan({ actionId: "augment.translate", blockIds: [letter] });
   expect(writer).toMatchObject({ costUsd: expect.closeTo(0.19, 1) });
   const note = addBlock(datastore, "Kurz");
   expect(await translate(note, letter)).toMatchObject({

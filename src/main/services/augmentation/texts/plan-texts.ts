@@ -1,5 +1,4 @@
 import type { TextPlan, TextPlanRequest } from "../../../../../shared/augmentation/entry-texts.ts";
-import { findBlockIds } from "../../data-grid/queries/blocks-by-source-uids.ts";
 import { resolveLocalUtilitySettings } from "../../local-models/utility/resolve-local-utility-settings.ts";
 import { UTILITY_TASKS } from "../../local-models/utility/utility-tasks.ts";
 import { findAugmentationDescriptor } from "./augment-actions.ts";
@@ -12,7 +11,7 @@ import type { TextServices } from "./text-services.ts";
 
 /** Tells what would be read, by whom and at which price. */
 export async function planTexts(
-  { actionId, entries }: TextPlanRequest,
+  { actionId, blockIds }: TextPlanRequest,
   services: TextServices,
   engines: TextEngines,
 ): Promise<TextPlan> {
@@ -20,7 +19,6 @@ export async function planTexts(
   const descriptor = findAugmentationDescriptor(actionId);
   if (!vaultId || !descriptor) throw new Error("No vault is open, or nothing can do that");
   const connect = await services.openVault(vaultId);
-  const blockIds = isNamedByVault(entries) ? entries : findBlockIds(connect(), entries);
   const measures = await measureTexts(connect, blockIds);
   const texts = [...leaveOutUnread(descriptor, measures).values()];
   const { chars, tokens } = sumUpReading(descriptor, texts);
@@ -47,6 +45,3 @@ export async function planTexts(
   const costUsd = estimateRunCost(descriptor, engine, tokens);
   return { ...amount, writer: { kind: "remote", providerKind, modelId, costUsd, isAllowed } };
 }
-
-const isNamedByVault = (entries: TextPlanRequest["entries"]): entries is readonly number[] =>
-  typeof entries[0] === "number";

@@ -63,11 +63,14 @@ export function moveTexts(
   const { datasourceId, datastoreId } = ensureAugmentationDatastore(vault, target);
   // The user may have opened it.
   if (target) vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", datastoreId);
+  const ids = JSON.stringify(texts.map(({ id }) => id));
+  // Collections find them by their names, which no other source has.
   vault.run(
-    "UPDATE block SET datastore = ? WHERE _id IN (SELECT value FROM json_each(?))",
-    datastoreId,
-    JSON.stringify(texts.map(({ id }) => id)),
+    `UPDATE vault_collection_item SET datastore_id = NULL WHERE block_source_uid IN (
+       SELECT source_uid FROM block WHERE _id IN (SELECT value FROM json_each(?)))`,
+    ids,
   );
+  vault.run("UPDATE block SET datastore = ? WHERE _id IN (SELECT value FROM json_each(?))", datastoreId, ids);
   // What is made of their texts is made anew.
   vault.run("UPDATE datastore SET mtime = ? WHERE datasource = ?", Date.now(), datasourceId);
 }

@@ -1,5 +1,6 @@
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
 import {
+  AddBlockRequestSchema,
   CollectionBlockRequestSchema,
   CollectionProjectRequestSchema,
   CreateCollectionRequestSchema,
@@ -51,12 +52,12 @@ export function createCollectionActions(parts: ResolveActionParts): ActionDefini
       id: "collection.addBlock",
       name: "Add Block to Collection",
       description: "Put a block at the end of a collection",
-      inputSchema: CollectionBlockRequestSchema,
+      inputSchema: AddBlockRequestSchema,
       outputSchema: ChangedCollectionSchema,
       tags: ["collection", "block", "add", "write"],
       idempotent: true,
-      run: ({ vaultId, collectionId, blockSourceUid }, { ctx }) =>
-        service.addBlock(vaultId, collectionId, blockSourceUid, ctx.actorId),
+      run: ({ vaultId, collectionId, ...block }, { ctx }) =>
+        service.addBlock(vaultId, collectionId, block, ctx.actorId),
       refuse,
     }),
     collectionAction({

@@ -1,95 +1,93 @@
-import type { CollectionItem } from "../../../../../shared/collections/collection-record.ts";
+import type { NamedBlock } from "../../../../../shared/collections/collection-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 
-interface ItemRow {
+interface LiveItem {
   readonly _id: number;
-  readonly collection_id: number;
-  readonly block_source_uid: string;
+  readonly uid: string;
   readonly position: number;
-  readonly state: CollectionItem["state"];
-  readonly tombstoned_at: number | null;
-  readonly added_at: number;
-  readonly added_by_actor: string;
 }
+
+interface NewItems {
+  readonly collectionId: number;
+  readonly blocks: readonly NamedBlock[];
+  readonly actorId: string;
+}
+
+const sourceOf = (choose: "min" | "max") => `
+  (SELECT ${choose}(datastore) FROM block WHERE source_uid = wanted.value ->> 0
+    AND datastore NOT IN (SELECT _id FROM datastore WHERE status = 'deleting'))`;
 
 // An item that is there already is revived and moved. It keeps who added it, and when.
-const ON_KNOWN_ITEM = `
-  ON CONFLICT (collection_id, block_source_uid) DO UPDATE
-  SET position = excluded.position, state = 'live', tombstoned_at = NULL`;
-
-const PLACE_ITEMS = `
-  INSERT INTO vault_collection_item (collection_id, block_source_uid, position, added_at, added_by_actor)
-  SELECT ?, value, key, ?, ? FROM json_each(?) WHERE true ${ON_KNOWN_ITEM}`;
-
-const APPEND_ITEM = `
-  INSERT INTO vault_collection_item (collection_id, block_source_uid, position, added_at, added_by_actor)
-  SELECT @collectionId, @blockUid, coalesce(max(position), -1) + 1, @now, @actorId
-  FROM vault_collection_item WHERE collection_id = @collectionId
-  ${ON_KNOWN_ITEM}`;
-
-const APPEND_MISSING_ITEMS = `
-  INSERT INTO vault_collection_item (collection_id, block_source_uid, position, added_at, added_by_actor)
-  SELECT @collectionId, wanted.value, wanted.key + 1 + (
-    SELECT coalesce(max(position), -1) FROM vault_collection_item WHERE collection_id = @collectionId
-  ), @now, @actorId
-  FROM json_each(@blockUids) AS wanted
-  WHERE wanted.value NOT IN (
-    SELECT block_source_uid FROM vault_collection_item WHERE collection_id = @collectionId AND state = 'live'
+const PUT_ITEMS = `
+  INSERT INTO vault_collection_item
+    (collection_id, block_source_uid, datastore_id, state, tombstoned_at, position, added_at, added_by_actor)
+  SELECT @collectionId, uid, source, iif(is_gone, 'tombstoned', 'live'), iif(is_gone, @now, NULL),
+    @firstPosition + place, @now, @actorId
+  FROM (
+    SELECT *, is_named AND source IS NULL AS is_gone FROM (
+      SELECT wanted.key AS place, wanted.value ->> 0 AS uid, wanted.value ->> 1 IS NOT NULL AS is_named,
+        CASE
+          WHEN wanted.value ->> 1 IS NOT NULL THEN (SELECT _id FROM datastore WHERE _id = wanted.value ->> 1)
+          WHEN known.state = 'live' THEN known.datastore_id
+          WHEN known.state IS NOT NULL THEN ${sourceOf("max")}
+          ELSE ${sourceOf("min")}
+        END AS source
+      FROM json_each(@blocks) AS wanted LEFT JOIN vault_collection_item AS known
+        ON known.collection_id = @collectionId AND known.block_source_uid = wanted.value ->> 0
+      WHERE NOT @areOnlyMissing OR known.state IS NOT 'live'
+    )
   )
-  ${ON_KNOWN_ITEM}`;
-
-type PlacedItem = Pick<ItemRow, "_id" | "position">;
-
-/** In their order, the vanished ones among them. */
-export function readItems(vault: QueryConnection, collectionId: number): CollectionItem[] {
-  const sql = "SELECT * FROM vault_collection_item WHERE collection_id = ? ORDER BY position, _id";
-  return vault
-    .all<ItemRow>(sql, collectionId)
-    .map((row) => ({
-      _id: row._id,
-      collectionId: row.collection_id,
-      blockSourceUid: row.block_source_uid,
-      position: row.position,
-      state: row.state,
-      tombstonedAt: row.tombstoned_at,
-      addedAt: row.added_at,
-      addedByActor: row.added_by_actor,
-    }));
-}
+  WHERE true
+  ON CONFLICT (collection_id, block_source_uid) DO UPDATE
+  SET datastore_id = excluded.datastore_id, state = excluded.state, tombstoned_at = excluded.tombstoned_at,
+    position = excluded.position`;
 
 /** Gives the blocks these places, from 0. */
-export function placeItems(
-  vault: QueryConnection,
-  collectionId: number,
-  blockUids: readonly string[],
-  actorId: string,
-): void {
-  vault.run(PLACE_ITEMS, collectionId, Date.now(), actorId, JSON.stringify(blockUids));
+export function placeItems(vault: QueryConnection, items: NewItems): void {
+  putItems(vault, items, { firstPosition: 0 });
 }
 
-export function appendItem(
-  vault: QueryConnection,
-  collectionId: number,
-  blockUid: string,
-  actorId: string,
-): void {
-  vault.run(APPEND_ITEM, { collectionId, blockUid, actorId, now: Date.now() });
+export function appendItems(vault: QueryConnection, items: NewItems): void {
+  putItems(vault, items, { firstPosition: findEnd(vault, items) });
 }
 
 /** Answers how many of the blocks the collection didn't have. */
-export function appendMissingItems(
+export function appendMissingItems(vault: QueryConnection, items: NewItems): number {
+  return putItems(vault, items, { firstPosition: findEnd(vault, items), areOnlyMissing: true });
+}
+
+function putItems(
+  vault: QueryConnection,
+  { blocks, ...items }: NewItems,
+  { firstPosition, areOnlyMissing = false }: { firstPosition: number; areOnlyMissing?: boolean },
+): number {
+  const named = blocks.map((block) => {
+    if (typeof block === "string" || block.datastoreId === undefined) return [uidOf(block)];
+    // No source has the number 0.
+    return [block.blockSourceUid, block.datastoreId ?? 0];
+  });
+  const values = { ...items, firstPosition, areOnlyMissing: Number(areOnlyMissing), now: Date.now() };
+  return vault.run(PUT_ITEMS, { ...values, blocks: JSON.stringify(named) }).changes;
+}
+
+export const uidOf = (block: NamedBlock): string =>
+  typeof block === "string" ? block : block.blockSourceUid;
+
+function findEnd(vault: QueryConnection, { collectionId }: NewItems): number {
+  const sql =
+    "SELECT coalesce(max(position), -1) + 1 AS end FROM vault_collection_item WHERE collection_id = ?";
+  return vault.get<{ end: number }>(sql, collectionId)!.end;
+}
+
+export function deleteItems(
   vault: QueryConnection,
   collectionId: number,
   blockUids: readonly string[],
-  actorId: string,
-): number {
-  const values = { collectionId, blockUids: JSON.stringify(blockUids), actorId, now: Date.now() };
-  return vault.run(APPEND_MISSING_ITEMS, values).changes;
-}
-
-export function deleteItem(vault: QueryConnection, collectionId: number, blockUid: string): void {
-  const sql = "DELETE FROM vault_collection_item WHERE collection_id = ? AND block_source_uid = ?";
-  vault.run(sql, collectionId, blockUid);
+): void {
+  const sql = `
+    DELETE FROM vault_collection_item
+    WHERE collection_id = ? AND block_source_uid IN (SELECT value FROM json_each(?))`;
+  vault.run(sql, collectionId, JSON.stringify(blockUids));
   renumberPositions(vault, listLiveItems(vault, collectionId));
 }
 
@@ -102,6 +100,20 @@ export function deleteItemsExcept(
     DELETE FROM vault_collection_item
     WHERE collection_id = ? AND block_source_uid NOT IN (SELECT value FROM json_each(?))`;
   vault.run(sql, collectionId, JSON.stringify(blockUids));
+}
+
+/** Moves an item behind another one, or to the beginning. Nothing moves where either is gone. */
+export function moveItemBehind(
+  vault: QueryConnection,
+  collectionId: number,
+  blockUid: string,
+  behindUid: string | null,
+): boolean {
+  const uids = listLiveItems(vault, collectionId).map(({ uid }) => uid);
+  const from = uids.indexOf(blockUid);
+  const behind = behindUid === null ? -1 : uids.indexOf(behindUid);
+  if (from < 0 || (behindUid !== null && behind < 0)) return false;
+  return moveItem(vault, collectionId, from, behind < from ? behind + 1 : behind);
 }
 
 /** The places count the live items, from 0. One beyond them stands for the last. Tells whether anything has moved. */
@@ -120,16 +132,16 @@ export function moveItem(vault: QueryConnection, collectionId: number, from: num
  * Those that have vanished keep their positions. Each item is found by its id: a single statement for all of them could
  * make SQLite look through the whole list for every item, and a long one would take minutes.
  */
-function renumberPositions(vault: QueryConnection, orderedItems: readonly PlacedItem[]): void {
+function renumberPositions(vault: QueryConnection, orderedItems: readonly LiveItem[]): void {
   for (const [place, { _id, position }] of orderedItems.entries()) {
     if (position === place) continue;
     vault.run("UPDATE vault_collection_item SET position = ? WHERE _id = ?", place, _id);
   }
 }
 
-function listLiveItems(vault: QueryConnection, collectionId: number): PlacedItem[] {
+function listLiveItems(vault: QueryConnection, collectionId: number): LiveItem[] {
   const sql = `
-    SELECT _id, position FROM vault_collection_item
+    SELECT _id, block_source_uid AS uid, position FROM vault_collection_item
     WHERE collection_id = ? AND state = 'live' ORDER BY position, _id`;
-  return vault.all<PlacedItem>(sql, collectionId);
+  return vault.all<LiveItem>(sql, collectionId);
 }

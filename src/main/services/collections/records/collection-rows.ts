@@ -27,6 +27,12 @@ export interface NewCollection {
   readonly metadata?: PlainRecord | null | undefined;
 }
 
+export interface CollectionChanges {
+  readonly name?: string | undefined;
+  readonly intent?: string | null | undefined;
+  readonly status?: CollectionStatus | undefined;
+}
+
 const INSERT = `
   INSERT INTO vault_collection (guid, name, intent, status, origin_project_id, origin_scope_snapshot,
     created_by_actor, ctime, mtime, metadata)
@@ -70,6 +76,19 @@ export function noteChange(vault: QueryConnection, collectionId: number): string
 export function findGuid(vault: QueryConnection, collectionId: number): string | undefined {
   const sql = "SELECT guid FROM vault_collection WHERE _id = ?";
   return vault.get<{ guid: string }>(sql, collectionId)?.guid;
+}
+
+export function changeCollectionRow(
+  vault: QueryConnection,
+  collectionId: number,
+  { name, intent, status }: CollectionChanges,
+): void {
+  const sql = `
+    UPDATE vault_collection SET name = coalesce(@name, name), status = coalesce(@status, status),
+      intent = iif(@hasIntent, @intent, intent)
+    WHERE _id = @collectionId`;
+  const values = { collectionId, name: name ?? null, status: status ?? null, intent: intent ?? null };
+  vault.run(sql, { ...values, hasIntent: Number(intent !== undefined) });
 }
 
 /** Is no change of the collection: lists keep their order. Tells whether there is one. */

@@ -1,10 +1,11 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { IS_BLOCK_OF_ITEM } from "../records/is-block-of-item.ts";
 import type { UnmarkedItems } from "./mark-vanished-items.ts";
 
 const VANISHED = `
   SELECT item.block_source_uid AS blockSourceUid, 'liveness-gap' AS reason FROM vault_collection_item AS item
   WHERE item.collection_id = ? AND item.state = 'live'
-    AND NOT EXISTS (SELECT 1 FROM block WHERE block.source_uid = item.block_source_uid)`;
+    AND NOT EXISTS (SELECT 1 FROM block WHERE ${IS_BLOCK_OF_ITEM})`;
 
 /** Looks for each block of a collection without reading any: to be done in a thread. */
 export function findVanishedItems(

@@ -1,5 +1,6 @@
 import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
+import { IS_BLOCK_OF_ITEM } from "../records/is-block-of-item.ts";
 import type { CollectionTombstone } from "./governed-collection.ts";
 
 /** An item whose block was just found to be gone. */
@@ -18,9 +19,9 @@ export interface UnmarkedItems {
 
 // Since the collection was read, an item may have been removed or revived, and a block imported again.
 const MARK = `
-  UPDATE vault_collection_item SET state = 'tombstoned', tombstoned_at = ?
+  UPDATE vault_collection_item AS item SET state = 'tombstoned', tombstoned_at = ?
   WHERE collection_id = ? AND state = 'live' AND block_source_uid IN (SELECT value FROM json_each(?))
-    AND NOT EXISTS (SELECT 1 FROM block WHERE block.source_uid = vault_collection_item.block_source_uid)
+    AND NOT EXISTS (SELECT 1 FROM block WHERE ${IS_BLOCK_OF_ITEM})
   RETURNING collection_id AS collectionId, block_source_uid AS blockSourceUid, position,
     tombstoned_at AS tombstonedAt`;
 

@@ -8,6 +8,7 @@ import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts"
 import { type EntryBeginning, readBeginningOfEntry } from "../../vault-query/reading/read-entry.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
 import { type CollectionRow, toCollection } from "../records/collection-rows.ts";
+import { IS_BLOCK_OF_ITEM } from "../records/is-block-of-item.ts";
 import type {
   CollectionActorScope,
   CollectionResolveReceipt,
@@ -42,13 +43,13 @@ interface CandidateRow extends Datastore {
   readonly mtime: number | null;
 }
 
-// Several datastores may hold a block of the same id.
+// Of an item that names no source, several may hold a block.
 const CANDIDATES = `
   SELECT item.block_source_uid AS blockSourceUid, item.position, item.state, item.tombstoned_at AS tombstonedAt,
     block._id AS blockId, block.content, block.ctime, block.mtime,
     datastore._id AS datastoreId, datastore.datasource AS datasourceId
   FROM vault_collection_item AS item
-    LEFT JOIN block ON item.state = 'live' AND block.source_uid = item.block_source_uid
+    LEFT JOIN block ON item.state = 'live' AND ${IS_BLOCK_OF_ITEM}
     LEFT JOIN datastore ON datastore._id = block.datastore
   WHERE item.collection_id = ? ORDER BY item.position, item._id, block._id`;
 

@@ -118,10 +118,11 @@ it("keeps callers to their datastores", async () => {
   const mails = addDatastore();
   addBlocks("ab");
   addBlocks("bc", mails);
-  const { guid } = await addCollection("abc");
+  addBlocks("d", mails);
+  const { guid } = await addCollection("bcd");
   const seen = await resolve(guid, agentOf(mails));
   expect(seen).toMatchObject({
-    projectionSources: [{ title: "Text of b", content: "Text of b" }, { content: "Text of c" }],
+    projectionSources: [{ title: "Text of c", content: "Text of c" }, { content: "Text of d" }],
     owners: [{ datastoreId: String(mails) }, { datastoreId: String(mails) }],
     omittedItems: [{ blockSourceUid: "left-out:0", status: "denied", reason: "outside-effective-authority" }],
     tombstones: [],

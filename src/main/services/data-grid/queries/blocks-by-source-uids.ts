@@ -13,12 +13,8 @@ export function findSourceUids(db: QueryConnection, sourceUids: readonly string[
 
 /** The blocks in the order of their ids. Several datastores may hold a block of the same id: the oldest one counts. */
 export function loadBlocksBySourceUids(db: QueryConnection, sourceUids: readonly string[]): UiBlock[] {
-  return toUiBlocks(db, loadBlocks(db, findBlockIds(db, sourceUids)));
-}
-
-/** How the vault itself numbers these blocks. */
-export function findBlockIds(db: QueryConnection, sourceUids: readonly string[]): number[] {
-  return findFirstBlocks(db, sourceUids).map(({ _id }) => _id);
+  const blockIds = findFirstBlocks(db, sourceUids).map(({ _id }) => _id);
+  return toUiBlocks(db, loadBlocks(db, blockIds));
 }
 
 function findFirstBlocks(db: QueryConnection, sourceUids: readonly string[]) {

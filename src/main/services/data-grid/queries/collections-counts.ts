@@ -1,4 +1,5 @@
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { IS_BLOCK_OF_ITEM } from "../../collections/records/is-block-of-item.ts";
 
 export interface CollectionCounts {
   readonly itemCount: number;
@@ -12,7 +13,7 @@ const COUNT_ITEMS = `
 
 const COUNT_SOURCES = `
   SELECT item.collection_id AS id, count(DISTINCT block.datastore) AS count
-  FROM vault_collection_item AS item JOIN block ON block.source_uid = item.block_source_uid
+  FROM vault_collection_item AS item JOIN block ON ${IS_BLOCK_OF_ITEM}
   WHERE item.state = 'live' AND item.collection_id IN (SELECT value FROM json_each(?))
     AND block.datastore NOT IN (SELECT _id FROM datastore WHERE status = 'deleting')
   GROUP BY item.collection_id`;

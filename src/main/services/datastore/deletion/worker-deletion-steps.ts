@@ -124,7 +124,7 @@ export function deleteDatastoreMetadataPre(
     clearReferences(vault, "datastore", {
       condition: "_id = ?",
       parameters: [datastoreId],
-      except: ["block"],
+      except: ["block", "vault_collection_item"],
     });
     vault.run(
       `DELETE FROM schedule WHERE CASE WHEN json_valid(metadata)
@@ -158,6 +158,14 @@ export function deleteDatastoreRow({ db: vault }: WorkerDbClient, datastoreId: n
   });
 }
 
+// Without their source, items of collections mean any entry of their id: so it comes back with the next import. Where
+// another source has that id already, they would show an entry that nobody has put in.
+const MARK_REPLACED_ITEMS = `
+  UPDATE vault_collection_item SET state = 'tombstoned', tombstoned_at = @now
+  WHERE datastore_id = @datastoreId AND state = 'live' AND EXISTS (
+    SELECT 1 FROM block JOIN datastore ON datastore._id = block.datastore
+    WHERE block.source_uid = block_source_uid AND datastore._id <> @datastoreId AND datastore.status <> 'deleting')`;
+
 /**
  * The quality reports of its imports name much of what a datastore held. They go together with its row: whoever writes
  * one looks for that row first.
@@ -167,6 +175,8 @@ export function deleteRowWithReports(vault: QueryConnection, datastoreId: number
     const guid = "SELECT guid FROM datastore WHERE _id = ?";
     vault.run(`DELETE FROM import_quality WHERE datastore_guid = (${guid})`, datastoreId);
   }
+  vault.run(MARK_REPLACED_ITEMS, { datastoreId, now: Date.now() });
+  vault.run("UPDATE vault_collection_item SET datastore_id = NULL WHERE datastore_id = ?", datastoreId);
   vault.run("DELETE FROM datastore WHERE _id = ?", datastoreId);
 }
 

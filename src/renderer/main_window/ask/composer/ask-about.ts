@@ -5,7 +5,7 @@ import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
 import { activeVaultId } from "../../queries/vaults.ts";
 import type { ChosenEntries } from "../../reading/chosen-entries.ts";
-import { fetchChosen, readChosenIds } from "../../reading/fetch-chosen.ts";
+import { fetchChosen } from "../../reading/fetch-chosen.ts";
 import { goTo } from "../../routing/route.ts";
 import { kindOf } from "../../sources/datasource-kinds.ts";
 import type { Attachment } from "./attachment.ts";
@@ -25,10 +25,8 @@ export const askAboutEntriesOf = ({ guid, name, itemCount }: ListedCollection): 
 export async function askAboutEntries(entries: ChosenEntries): Promise<void> {
   const quote = readSelection();
   try {
-    const ids = await readChosenIds(entries);
-    const first = ids.slice(0, MOST_ENTRIES);
-    const found = await fetchChosen(activeVaultId(), first);
-    const blocks = first.flatMap((id) => found.get(id) ?? []);
+    const ids = await entries.readBlockIds();
+    const blocks = await fetchChosen(activeVaultId(), ids.slice(0, MOST_ENTRIES));
     if (ids.length > MOST_ENTRIES) {
       const way = "To ask about all of them, put them into a collection and ask about that.";
       notify("warning", `Only the first ${MOST_ENTRIES} are attached. ${way}`, { duration: 10_000 });

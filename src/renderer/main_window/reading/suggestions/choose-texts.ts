@@ -18,9 +18,9 @@ const CHARS_AROUND_TEXT = 300;
 export async function chooseTexts(
   database: string,
   subjects: readonly SuggestionSubject[],
-): Promise<string[]> {
+): Promise<number[]> {
   const textsEach = Math.floor(MAX_PREVIEW_BLOCKS / subjects.length);
-  if (textsEach <= 1) return subjects.map(({ sourceUid }) => sourceUid);
+  if (textsEach <= 1) return subjects.map(({ _id }) => _id);
   const charsEach = MAX_PREVIEW_CHARS / subjects.length;
   const chosen = subjects.map(async ({ _id }) => {
     const request: GetDocumentRequest = {
@@ -36,11 +36,11 @@ export async function chooseTexts(
   return [...new Set((await Promise.all(chosen)).flat())];
 }
 
-function takeWhatFits(blocks: GetDocumentResponse["blocks"], chars: number): string[] {
+function takeWhatFits(blocks: GetDocumentResponse["blocks"], chars: number): number[] {
   let left = chars;
   const fitting = blocks.filter(({ content }, index) => {
     left -= content.length + CHARS_AROUND_TEXT;
     return index === 0 || left >= 0;
   });
-  return fitting.map(({ source_uid }) => source_uid);
+  return fitting.map(({ _id }) => _id);
 }

@@ -6,12 +6,11 @@ import { explainBriefly } from "../../problems/explain-problem.ts";
 import { activeVaultId } from "../../queries/vaults.ts";
 import { ANY_ENTRY, type DatasourceKind } from "../../sources/datasource-kinds.ts";
 import type { ChosenEntries } from "../chosen-entries.ts";
-import { fetchChosen, readChosenIds } from "../fetch-chosen.ts";
+import { fetchChosen } from "../fetch-chosen.ts";
 
 /** An entry or a part of one. */
 export interface SuggestionSubject {
   readonly _id: number;
-  readonly sourceUid: string;
 }
 
 export interface SuggestionRequest {
@@ -29,14 +28,11 @@ export const suggestionRequest = new Store<SuggestionRequest | null>(null);
 export async function suggestFor(entries: ChosenEntries): Promise<void> {
   const origin = window.location.hash;
   try {
-    const ids = await readChosenIds(entries);
+    const ids = await entries.readBlockIds();
     if (ids.length > MAX_PREVIEW_BLOCKS) {
       return notify("info", `The model reads up to ${MAX_PREVIEW_BLOCKS} entries at once. Choose fewer.`);
     }
-    const subjects = [...(await fetchChosen(activeVaultId(), ids)).values()].map(({ _id, sourceUid }) => ({
-      _id,
-      sourceUid,
-    }));
+    const subjects = (await fetchChosen(activeVaultId(), ids)).map(({ _id }) => ({ _id }));
     if (subjects.length > 0)
       onceFocusReturned(() => suggestionRequest.set({ subjects, names: entries.names ?? ANY_ENTRY, origin }));
   } catch (error) {

@@ -209,9 +209,9 @@ const tellReason = (reason: string) => explainProblem(new Error(reason)).reason.
 
 const chooseTask = (task: TextTaskId) => textRequest.set((request) => request && { ...request, task });
 
-async function planFor(actionId: string, { readBlockIds, readUids }: ChosenEntries): Promise<TextPlan> {
-  const entries = readBlockIds ? await readBlockIds() : await readUids();
-  const request: TextPlanRequest = { actionId, entries: entries.slice(0, MOST_ENTRIES_AT_ONCE) };
+async function planFor(actionId: string, { readBlockIds }: ChosenEntries): Promise<TextPlan> {
+  const blockIds = (await readBlockIds()).slice(0, MOST_ENTRIES_AT_ONCE);
+  const request: TextPlanRequest = { actionId, blockIds };
   return ask(AugmentationIpcChannel.PLAN_TEXTS, request);
 }
 

@@ -5,11 +5,15 @@ import {
 import type { CentralEventBus } from "../../../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-subsystem.ts";
+import { DatabaseAPI } from "../../../../database/database-api.ts";
 import type { DatabaseInfrastructure } from "../../../../database/database-infrastructure.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import type { ActionInvocationContext } from "../../../action-registry/action-definition.ts";
 import { namesVault } from "../../../block-navigation/names-vault.ts";
 import { fetchBlocksByIds } from "../../../data-grid/fetch-blocks-by-ids.ts";
+import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
+import { READS_EVERYTHING } from "../../../reading-scope/reading-scope.ts";
+import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { generateInTurn } from "../generate-in-turn.ts";
 import type { LocalUtilityResult } from "../local-utility-result.ts";
 import { LocalUtilityService } from "../local-utility-service.ts";
@@ -82,7 +86,9 @@ export class BlockMetadataPreviews {
     { blockIds: wantedIds, database }: BlockAiMetadataPreviewInput,
     invocation: ActionInvocationContext,
   ): Promise<BlockAiMetadataPreviewResult> {
-    const blockIds = [...new Set(wantedIds.map((id) => id.trim()).filter(Boolean))];
+    const blockIds = isNamedByVault(wantedIds)
+      ? [...new Set(wantedIds)]
+      : [...new Set(wantedIds.map((id) => id.trim()).filter(Boolean))];
     const vaultId = findVault(database, invocation);
     checkSelection(blockIds);
     const modelPath = await this.#findModel(invocation.ctx.actorId);
@@ -116,18 +122,23 @@ export class BlockMetadataPreviews {
   /** In the order in which they were asked for. */
   async #fetch(
     database: string,
-    ids: readonly string[],
+    ids: BlockAiMetadataPreviewInput["blockIds"],
     { ctx: context }: ActionInvocationContext,
   ): Promise<PreviewBlock[]> {
     const { fetchBlocks = fetchBlocksByIds, dbInfra, logger } = this.#parts;
-    let blocks: readonly PreviewBlock[];
+    let found: PreviewBlock[];
     try {
-      const request = { database, ids, context, dbInfra, ...(logger && { logger }) };
-      blocks = (await fetchBlocks(request)).data;
+      if (isNamedByVault(ids)) {
+        const vault = new DatabaseAPI(context, dbInfra).vault(database);
+        found = fetchVisibleBlocks(vault, { blockIds: ids, reader: READS_EVERYTHING }).map(toPreviewBlock);
+      } else {
+        const request = { database, ids, context, dbInfra, ...(logger && { logger }) };
+        const { data } = await fetchBlocks(request);
+        found = ids.flatMap((id) => data.find(({ sourceUid }) => sourceUid === id) ?? []);
+      }
     } catch (error) {
       throw new PreviewRefusal("block-fetch-failed", messageOf(error));
     }
-    const found = ids.flatMap((id) => blocks.find(({ sourceUid }) => sourceUid === id) ?? []);
     if (found.length === 0) {
       throw new PreviewRefusal("no-blocks-found", "No matching blocks were found in accessible vaults");
     }
@@ -164,6 +175,16 @@ export class BlockMetadataPreviews {
   }
 }
 
+const isNamedByVault = (ids: BlockAiMetadataPreviewInput["blockIds"]): ids is number[] =>
+  typeof ids[0] === "number";
+
+const toPreviewBlock = ({ block, datastore, datasource }: BlockWithDatastore): PreviewBlock => ({
+  sourceUid: block.source_uid,
+  content: block.content,
+  datasourceName: datasource.name,
+  datastoreName: datastore.name,
+});
+
 function findVault(database: string | undefined, { ctx }: ActionInvocationContext): string {
   const { activeVaultId } = ctx.environment;
   if (!activeVaultId) {
@@ -184,7 +205,7 @@ function findVault(database: string | undefined, { ctx }: ActionInvocationContex
   return activeVaultId;
 }
 
-function checkSelection(blockIds: readonly string[]): void {
+function checkSelection(blockIds: readonly unknown[]): void {
   if (blockIds.length === 0) {
     throw new PreviewRefusal(
       "no-blocks-selected",

@@ -4,15 +4,17 @@ import { defineAction } from "../../../action-registry/define-action.ts";
 import type { BlockMetadataPreviews, BlockPreviewParts } from "./block-metadata-previews.ts";
 import { BlockAiMetadataPreviewSchema } from "./normalize-metadata-preview.ts";
 
+const BlockIdsSchema = z.union([z.array(z.int()), z.array(z.string())]);
+
 const InputSchema = z.object({
-  blockIds: z.array(z.string()).describe("The ids that the blocks have in their sources"),
+  blockIds: BlockIdsSchema.describe("The `_id`s of blocks, or the ids that they have in their sources"),
   database: z.string().optional().describe("vault-{id}; the active vault alone is open"),
 });
 
 const OutputSchema = z.object({
   ok: z.boolean(),
   target: z
-    .object({ database: z.string(), blockIds: z.array(z.string()), blockCount: z.int(), inputChars: z.int() })
+    .object({ database: z.string(), blockIds: BlockIdsSchema, blockCount: z.int(), inputChars: z.int() })
     .optional(),
   preview: BlockAiMetadataPreviewSchema.optional(),
   diagnostics: z.record(z.string(), z.unknown()).optional(),
