@@ -7,7 +7,7 @@ import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
-import { buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
+import { buildRowCondition, buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
 import { findContinued } from "../../vault-query/reading/continue-texts.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
@@ -84,7 +84,6 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const isInTime = allOf(times.map(buildTimeCondition));
   const hits = findHits(db, (page) => find(isInTime, page), { limit, offset });
   const { ranks, terms, hasMore, normalizations } = hits;
-  const isUndated = buildUndatedCondition(times);
   const ids = [...ranks.keys()];
   const places = placeTexts(db, ids, request.reader, terms);
   const blocks = fetchBlocksById(db.raw, ids);
@@ -102,7 +101,9 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
     hasMore,
     scannedDatastoreIds,
     normalizations,
-    isUndatedLeftOut: isUndated !== undefined && find(isUndated, FIRST_ONE).totalCount > 0,
+    isUndatedLeftOut: [buildUndatedCondition(times), buildRowCondition(db, times)].some(
+      (isLeftOut) => isLeftOut && find(isLeftOut, FIRST_ONE).totalCount > 0,
+    ),
   };
 }
 

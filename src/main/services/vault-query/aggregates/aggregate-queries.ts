@@ -1,7 +1,7 @@
 import { type RawBuilder, sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildBlockCondition } from "../../data-grid/queries/block-filters.ts";
-import { type OWN_TIME, timeOrNull } from "../../data-grid/queries/time-condition.ts";
+import { OWN_TIME, timeOrNull } from "../../data-grid/queries/time-condition.ts";
 import { allOf, type MaybeCondition, where } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { isVisible } from "../../reading-scope/visible-blocks.ts";
@@ -55,10 +55,11 @@ function queryTemporalBuckets(
   { bucket, field, ...request }: TemporalRequest,
 ): AggregateAnswer {
   const time = sql.raw(timeOrNull(field));
-  const key = sql`iif(${time} IS NULL, ${NO_DATE}, coalesce(
-    strftime(${BUCKET_FORMATS[bucket]}, ${time} / 1000, 'unixepoch'), ''))`;
+  // Each mention of the time would be looked up anew.
+  const key = sql`coalesce(strftime(${BUCKET_FORMATS[bucket]}, ${time} / 1000, 'unixepoch'), ${NO_DATE})`;
   // A part may lack the date that its entry has.
-  const entry = sql`iif(${time} IS NULL AND NOT ${isOfUndatedEntry(field)}, NULL, held.entry)`;
+  const isOfEntry = field === OWN_TIME ? sql`true` : sql`${time} IS NOT NULL OR ${isOfUndatedEntry(field)}`;
+  const entry = sql`iif(${isOfEntry}, held.entry, NULL)`;
   return answer(db, request, field, (condition) => {
     return sql`SELECT ${key} AS key, count(*) AS count, count(DISTINCT ${entry}) AS entries
       FROM block ${JOIN_ENTRIES} ${where(condition)} GROUP BY key ORDER BY key = ${NO_DATE}, key`;

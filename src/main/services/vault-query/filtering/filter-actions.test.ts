@@ -244,7 +244,7 @@ it("counts them by time and by dimension", async () => {
   const none = await query("aggregate.temporal", { ...since, field: "ctime" });
   expect(none).toMatchObject({ limitations: ["empty-scope", "undated-left-out"], summary: { buckets: [] } });
   expect(projectAggregateTemporal(none)?.text).toBe(
-    "Temporal buckets: (none). Limitations: empty-scope. Entries without a date were left out.",
+    "Temporal buckets: (none). Limitations: empty-scope. Entries without a date, and rows of tables, were left out: search for them without a time.",
   );
 
   const types = await query("aggregate.dimension", { dimension: "structure-type" }, AGENT);
@@ -281,7 +281,9 @@ it("takes what has no date for neither old nor new, and finds appointments by wh
   expect(await query("query.filter", between("edited", ...inJune))).toMatchObject({ hits: [], ...undated });
   const until2010 = filter({ type: "edited-before", ts: "2010-01-01T00:00:00Z" });
   const none = await query("query.count", until2010);
-  expect(projectQueryCount(none)?.text).toBe("0 blocks in 0 entries. Entries without a date were left out.");
+  expect(projectQueryCount(none)?.text).toBe(
+    "0 blocks in 0 entries. Entries without a date, and rows of tables, were left out: search for them without a time.",
+  );
   const years = await query("aggregate.temporal", { bucket: "year" });
   expect(years).toMatchObject({ limitations: [] });
   expect(projectAggregateTemporal(years)?.text).toBe(

@@ -1,6 +1,7 @@
 /** What an answer's limitations say if its times have left out what might belong to it. */
 const UNDATED_LEFT_OUT = "undated-left-out";
-const UNDATED_SENTENCE = "Entries without a date were left out.";
+const UNDATED_SENTENCE =
+  "Entries without a date, and rows of tables, were left out: search for them without a time.";
 
 export function limitUndated(isLeftOut: boolean): string[] {
   return isLeftOut ? [UNDATED_LEFT_OUT] : [];

@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import {
   AGENT,
   agentOf,
@@ -210,6 +211,21 @@ it("says whether times have left out what has no date", async () => {
   expect(await ask("old harbour", "edited-before", "2010-01-01T00:00:00Z")).toEqual([[old], []]);
   expect(await ask("harbour", "dated-after", "1970-01-01T00:00:00Z")).toEqual([[old], left]);
   expect(await ask("harbour", "dated-after", "2010-01-01T00:00:00Z")).toEqual([[], left]);
+});
+
+it("says that times have left out the rows of tables, which have no dates of their own", async () => {
+  const { addBlock, addDatastore, search, vault } = await startSearch();
+  const datasource = addRow(vault, "datasource", { name: "filesystem" });
+  const datastore = addDatastore({ datasource });
+  const saved = Date.UTC(2024, 8, 1);
+  const file = addBlock("account.csv", { datastore, ctime: saved, is_entry: 1 });
+  const metadata = '{"processed_data":{"blockType":"csv-row"}}';
+  addBlock("Day: 2024-06-03 | To: Supermarket", { datastore, ctime: saved, container: file, metadata });
+  const ask = async (query: string, type: string) =>
+    (await search({ query, scope: { predicates: [{ type, ts: "2024-07-01T00:00:00Z" }] } })).limitations;
+  expect(await ask("supermarket", "dated-before")).toEqual(["undated-left-out"]);
+  expect(await ask("supermarket", "dated-after")).toEqual([]);
+  expect(await ask("account", "dated-before")).toEqual([]);
 });
 
 it("keeps what was searched for out of receipts", async () => {

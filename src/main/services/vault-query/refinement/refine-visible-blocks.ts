@@ -1,6 +1,7 @@
 import { sql } from "kysely";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { timeOrNull } from "../../data-grid/queries/time-condition.ts";
+import { OWN_TIME, timeOrNull } from "../../data-grid/queries/time-condition.ts";
+import { anyOf } from "../../data-grid/queries/ui-filters.ts";
 import { fetchVisibleBlocks, type VisibleBlocksRequest } from "../../reading-scope/fetch-visible-blocks.ts";
 import {
   type FoundTime,
@@ -8,7 +9,7 @@ import {
   type RefineSearchResult,
   refineFoundBlocks,
 } from "../../search/full-text/refine-found-blocks.ts";
-import { isOfUndatedEntry } from "../filtering/undated-left-out.ts";
+import { IS_TABLE_ROW, isOfUndatedEntry } from "../filtering/undated-left-out.ts";
 import { findContinued } from "../reading/continue-texts.ts";
 import { placeTexts } from "../reading/place-texts.ts";
 import { excerptOf } from "../shorten-content.ts";
@@ -23,8 +24,9 @@ export function refineVisibleBlocks(
 ): RefineSearchResult {
   const refined = refineFoundBlocks(readVisibleBlocks(db, request), request, (id, field) => {
     const time = sql`coalesce(${sql.raw(timeOrNull(field))}, 0)`;
+    const isUndated = anyOf([isOfUndatedEntry(field), field === OWN_TIME ? IS_TABLE_ROW : undefined]);
     const query = sql<FoundTime>`
-      SELECT ${time} AS time, ${isOfUndatedEntry(field)} AS isUndated FROM block WHERE _id = ${id}`;
+      SELECT ${time} AS time, ${isUndated} AS isUndated FROM block WHERE _id = ${id}`;
     return db.get(query.compile(db.compose))!;
   });
   const ids = refined.matchingBlocks.map(({ id }) => id);
