@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
 import { AugmentationEventType, AugmentationIpcChannel } from "../../../../shared/channels/augmentation.ts";
 import { RateLimitError } from "../../core/errors/rate-limit-error.ts";
 import { NotesRunner } from "./testing/notes-operation.ts";
@@ -73,7 +73,7 @@ it("goes on with a job where it was when the application closed or another vault
   expect(runner.derived).toEqual(["a", "b", "c"]);
 });
 
-it("keeps the jobs of a vault whose folder is locked, and writes nothing into the empty one in its place", async () => {
+it("keeps the jobs of a vault until its folder is back, and writes nothing into the empty one in its place", async () => {
   const runner = new NotesRunner();
   const { start, importNotes, addDatastore, dataPath } = await openVaults(runner);
   addDatastore("letters");
@@ -86,10 +86,11 @@ it("keeps the jobs of a vault whose folder is locked, and writes nothing into th
   renameSync(dataPath, `${dataPath}, locked`);
   mkdirSync(dataPath);
 
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+  onTestFinished(() => void vi.useRealTimers());
   const second = await start();
   const [job] = await second.listJobs();
-  const resume = () => second.ask(AugmentationIpcChannel.RESUME_JOB, { jobId: job!.jobId });
-  await resume();
+  await second.ask(AugmentationIpcChannel.RESUME_JOB, { jobId: job!.jobId });
   addDatastore("diary");
   importNotes("diary", ["c"]);
   await vi.waitFor(() => expect(second.tempDbs.listWaitingConsumers(VAULT)).toHaveLength(1), 10_000);
@@ -98,8 +99,9 @@ it("keeps the jobs of a vault whose folder is locked, and writes nothing into th
 
   rmdirSync(dataPath);
   renameSync(`${dataPath}, locked`, dataPath);
-  await resume();
-  second.subsystem.deriveOwed(VAULT);
+  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.waitFor(() => expect(second.tempDbs.listWaitingConsumers(VAULT)).toEqual([]), 10_000);
+  await vi.advanceTimersByTimeAsync(15_000);
   await waitForJobs(second, "completed", "completed");
   expect(runner.derived).toEqual(["a", "b", "c"]);
 });

@@ -26,6 +26,8 @@ export interface VaultAugmentationParts {
   readonly services: JobServices;
 }
 
+const UNTIL_NEXT_LOOK_MS = 60_000;
+
 /** All that is derived from the blocks of one vault, from its opening until another one is opened. */
 export class VaultAugmentation {
   readonly vaultId: string;
@@ -38,6 +40,7 @@ export class VaultAugmentation {
   readonly #lifetime = new AbortController();
   /** Of each datastore, only one import or way back at a time is turned into jobs. */
   readonly #turns = new Turns();
+  #nextLook: NodeJS.Timeout | undefined;
 
   constructor({ vaultId, vaultDataDir, databasePath, connect, tempDbs, services }: VaultAugmentationParts) {
     this.vaultId = vaultId;
@@ -50,7 +53,11 @@ export class VaultAugmentation {
       ...services,
       vaultId,
       vaultDataDir,
-      isFolderThere: () => isVaultFolder(place).catch(() => false),
+      isFolderThere: async () => {
+        const isThere = await isVaultFolder(place).catch(() => false);
+        if (!isThere) this.#lookAgainLater(environment);
+        return isThere;
+      },
       lifetime,
       registry: this.registry,
     };
@@ -82,10 +89,28 @@ export class VaultAugmentation {
   async stop(): Promise<void> {
     const { active, logger } = this.#services;
     this.#lifetime.abort();
+    clearTimeout(this.#nextLook);
     for (const jobId of active.abortAll(this.vaultId, new JobStopped())) {
       logger.info("Active job aborted during shutdown", { jobId });
     }
     await this.registry.suspendJobs(this.vaultId);
+  }
+
+  /** The folder may lie on a drive that comes back after hours. All waits for it meanwhile. */
+  #lookAgainLater({ isFolderThere, logger }: Pick<JobEnvironment, "isFolderThere" | "logger">): void {
+    if (this.#lifetime.signal.aborted) return;
+    const look = async () => {
+      this.#nextLook = undefined;
+      if (!(await isFolderThere())) return;
+      await this.jobs.examinePendingJobs((job) => this.#imports.isJobOwed(job));
+      this.wake();
+    };
+    this.#nextLook ??= setTimeout(() => {
+      look().catch((error) => {
+        const details = { vaultId: this.vaultId, error: messageOf(error) };
+        logger.error("What waits for the vault's folder could not go on", details);
+      });
+    }, UNTIL_NEXT_LOOK_MS);
   }
 
   async deriveFromImport(event: ImportOperationCompleted): Promise<void> {

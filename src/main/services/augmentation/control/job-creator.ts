@@ -39,10 +39,10 @@ export class JobCreator {
    * ask again are given up.
    */
   async examinePendingJobs(isAskedForAgain: (job: AugmentationJob) => boolean): Promise<void> {
-    const { registry, vaultId, vaultDataDir, logger } = this.#environment;
+    const { active, registry, vaultId, vaultDataDir, logger } = this.#environment;
     for (const job of registry.findActiveJobs(vaultId)) {
       const { jobId, jobDbPath, status } = job;
-      if (status !== "pending") continue;
+      if (status !== "pending" || active.has(jobId)) continue;
       if (await this.#hasCompleteList(job)) this.#filled.add(jobId);
       else if (!isAskedForAgain(job)) {
         await registry.failJob(jobId, "The application ended before the job's work was listed");

@@ -50,7 +50,12 @@ export class VaultJobs {
       failed: counts.markedFailed,
       cancelled: counts.markedCancelled,
     });
-    await this.#creator.examinePendingJobs(isAskedForAgain);
+    await this.examinePendingJobs(isAskedForAgain);
+  }
+
+  /** Also for when the vault's folder is back, without which nobody could tell. */
+  examinePendingJobs(isAskedForAgain: (job: AugmentationJob) => boolean): Promise<void> {
+    return this.#creator.examinePendingJobs(isAskedForAgain);
   }
 
   /** Whether the job's list of work is complete. */
