@@ -3,6 +3,7 @@ import { toQuery } from "../../../../../shared/search/query-text.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { DATASTORES_OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
 import { isSearched } from "../../../database/vault/schema/unsearched-blocks.ts";
+import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { isAmong } from "../../data-grid/queries/ui-filters.ts";
 import { findTexts } from "../../search/full-text/find-texts.ts";
 
@@ -10,7 +11,7 @@ import { findTexts } from "../../search/full-text/find-texts.ts";
 export const PROJECT_QUERIES = { savedSearchBlocks: findSavedSearchBlocks };
 
 export interface SavedSearch {
-  /** In SQLite's full-text syntax, unless there is a query. */
+  /** In SQLite's full-text syntax, unless there is a query. Otherwise it is taken as typed. */
   readonly targetId: string;
   /** As somebody typed it. */
   readonly query?: string | undefined;
@@ -32,7 +33,14 @@ const OPEN_DATASTORES = `${DATASTORES_OPEN_TO_AI}
  * projects is never found: it is for the project's own agent alone.
  */
 function findSavedSearchBlocks(vault: QueryConnection, { targetId, query }: SavedSearch): FoundBlock[] {
-  return query === undefined ? findByExpression(vault, targetId) : findAsInWindow(vault, query);
+  if (query !== undefined) return findAsInWindow(vault, query);
+  try {
+    return findByExpression(vault, targetId);
+  } catch (error) {
+    // Assistants write what they look for as people do: "ada@example.org" is no expression.
+    if (hasErrorCode(error, "SQLITE_ERROR")) return findAsInWindow(vault, targetId);
+    throw error;
+  }
 }
 
 function findAsInWindow(vault: QueryConnection, query: string): FoundBlock[] {

@@ -133,6 +133,21 @@ it("A saved search covers what the same words find in the window", async () => {
   expect(await cover("bread*")).toEqual([]);
 });
 
+it("What an assistant has a project cover is found as typed where SQLite can't read it", async () => {
+  const { add, addDatastore, findBlocks, projectId, service } = await startScope();
+  const words = ["ada@example.org", "rent-control", "landlord's", "2024-05-01", "meeting?"];
+  addDatastore(
+    "Letters",
+    words.map((word) => `About ${word}`),
+  );
+  for (const word of words) {
+    const added = await add("include", "saved_search", word);
+    await service.searchAnew(VAULT);
+    expect(await findBlocks()).toEqual([`About ${word}`]);
+    if (added.success) await service.removeScopeRule(VAULT, projectId, added.rule._id);
+  }
+});
+
 it("All that a project covers is listed once: what is written in it, what was found, and the latest entries", async () => {
   const { add, addDatastore, projectId, service, vault } = await startScope();
   const addBlock = (content: string, values: object) =>
