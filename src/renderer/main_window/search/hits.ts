@@ -9,6 +9,7 @@ import type { UiBlock } from "../../../../shared/data-grid/ui-block.ts";
 import { isBesideAnswer } from "../../../../shared/reading/beside-answer.ts";
 import { documentOf } from "../../../../shared/reading/document-of.ts";
 import { findRepeatedPart, type MessagePart } from "../../../../shared/reading/find-repeated-part.ts";
+import { isMarkup } from "../../../../shared/reading/is-markup.ts";
 import { nameSource } from "../../../../shared/reading/name-source.ts";
 import { tellNoteProperties } from "../../../../shared/reading/note-properties.ts";
 import { repeatsTitle } from "../../../../shared/reading/repeats-title.ts";
@@ -202,7 +203,8 @@ function readableText(block: UiBlock, search: string): string {
   const readable = text.slice(speakerLineOf(text, metadata).length).trim();
   const line = readContactLine(metadata);
   const told = line ? `${line.label}: ${line.value}` : readable;
-  return [told, text, content].find((each) => holdsMatch(each, search)) ?? (told || content);
+  const stored = isMarkup(content, metadata) ? "" : content;
+  return [told, text, stored].find((each) => holdsMatch(each, search)) ?? (told || stored);
 }
 
 const keyOf = (datastoreId: number, sourceUid: string): string => `${datastoreId}/${sourceUid}`;

@@ -1,5 +1,6 @@
 import { type RawBuilder, sql } from "kysely";
 import { excludeProjectInternalRows } from "../../../database/queries/exclude-project-internal-rows.ts";
+import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { selectInstructions, selectTableParts } from "../../../database/vault/schema/unsearched-blocks.ts";
 import { isOutside } from "../../data-grid/queries/datastores-in-deletion.ts";
 import { allOf, type MaybeCondition, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
@@ -17,6 +18,13 @@ export function isFindable(
     isNoInstruction(id),
   ]);
 }
+
+/**
+ * Whether a block of `block` can be read or has words beside it. People know an entry also without either. What the text
+ * index finds needn't be asked.
+ */
+export const HAS_WORDS: SqlCondition = sql`(block.is_entry OR block.property_text <> ''
+  OR trim(${sql.raw(searchedText("block"))}, char(9, 10, 13, 32, 160)) <> '')`;
 
 /** Whether it is no row or cell: a table is found and listed as a whole. */
 export function isNoTablePart(id: RawBuilder<unknown> = sql.ref("block._id")): SqlCondition {

@@ -1,4 +1,5 @@
 import { type RawBuilder, sql } from "kysely";
+import { comparedQuery } from "../../../../../shared/search/compared-text.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { normalizeFtsOperatorQuery } from "../../../database/queries/normalize-fts-operator-query.ts";
 import { findDatastoresInDeletion } from "../../data-grid/queries/datastores-in-deletion.ts";
@@ -20,7 +21,7 @@ export function selectFoundEntries(
   scope?: MaybeCondition,
 ): RawBuilder<{ _id: number }> {
   const search = { scope, inDeletion: findDatastoresInDeletion(db), isByDatastore: true, isForPeople: true };
-  const typed = readSearchTree(normalizeFtsOperatorQuery(query.replaceAll("\0", " ")).expression);
+  const typed = readSearchTree(normalizeFtsOperatorQuery(comparedQuery(query)).expression);
   const passages = sumUpPassages(db, search, typed);
   const others =
     passages.totalCount > MANY_PASSAGES

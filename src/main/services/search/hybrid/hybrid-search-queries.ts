@@ -1,5 +1,6 @@
 import { sql } from "kysely";
 import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
+import { comparedQuery } from "../../../../../shared/search/compared-text.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { normalizeFtsOperatorQuery } from "../../../database/queries/normalize-fts-operator-query.ts";
@@ -10,7 +11,7 @@ import { loadNameLookupContext } from "../../data-grid/queries/name-lookup-conte
 import { buildSearchScope, buildTimeRange } from "../../data-grid/queries/search-scope.ts";
 import { OWN_TIME } from "../../data-grid/queries/time-condition.ts";
 import { toUiBlockBatch } from "../../data-grid/queries/ui-block.ts";
-import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { findQuoted } from "../../vault-query/reading/find-quoted.ts";
@@ -21,7 +22,7 @@ import {
   type UidsByDatastore,
 } from "../clusters/run-cluster-pass.ts";
 import { findTexts } from "../full-text/find-texts.ts";
-import { isFindable } from "../full-text/is-findable.ts";
+import { HAS_WORDS, isFindable } from "../full-text/is-findable.ts";
 import { readSearchTree, wantedTermsOf } from "../full-text/search-tree.ts";
 import type { HybridSearchFilters } from "../hybrid-search.ts";
 import type { RrfCandidate } from "../ranking/merge-with-rrf.ts";
@@ -139,7 +140,7 @@ function loadResults(
   const stored = loadBlocks(db, [...finds.keys()].slice(0, limit), MOST_SENT_CHARACTERS);
   const { valid, invalid } = toUiBlockBatch(stored, loadNameLookupContext(db));
   const damaged = new Set(invalid.map(({ index }) => index));
-  const terms = wantedTermsOf(readSearchTree(normalizeFtsOperatorQuery(query).expression));
+  const terms = wantedTermsOf(readSearchTree(normalizeFtsOperatorQuery(comparedQuery(query)).expression));
   const ids = stored.map(({ _id }) => _id);
   const quoted = findQuoted(db, ids, terms);
   const data = valid.map((block) => {
@@ -208,7 +209,7 @@ function findShownBlocks(
         WHERE named.guid IS NULL),
     shown AS (
       SELECT position, min(iif(${isFindable({ inDeletion }, sql.ref("whole._id"))}, _id, NULL)) AS _id FROM (
-        SELECT position, iif(${scope ?? sql`true`}, ${sql.raw(WHOLE_TABLE)}, NULL) AS _id
+        SELECT position, iif(${allOf([scope, HAS_WORDS])}, ${sql.raw(WHOLE_TABLE)}, NULL) AS _id
         FROM stored CROSS JOIN block ON block._id = stored._id) AS whole
       GROUP BY position)
     SELECT position, shown._id, source_uid FROM shown LEFT JOIN block ON block._id = shown._id`;

@@ -205,6 +205,19 @@ it("finds a table as a whole by what stands in one of its cells", async () => {
   expect((await search("a hot drink")).uids).toEqual(["table", "train"]);
 });
 
+it("finds nothing by meaning that can't be read", async () => {
+  const { addDatastore, addBlock, found, search } = await openVault();
+  const notes = addDatastore();
+  const picture = '<en-media type="image/png" hash="4f"/>';
+  addBlock(notes, "blank", "<div><br/></div>", { searched_text: "" });
+  addBlock(notes, "picture", picture, { searched_text: "" });
+  addBlock(notes, "named picture", picture, { searched_text: "", property_text: "oven.png" });
+  addBlock(notes, "untitled", "", { is_entry: 1 });
+  found.push("blank", "picture", "named picture", "untitled");
+  const { data } = await search("where it is warm", { semanticWeight: 1 });
+  expect(data.map(({ sourceUid }) => sourceUid)).toEqual(["named picture", "untitled"]);
+});
+
 it("finds by meaning what stands behind instructions that are repeated in each conversation", async () => {
   const { addDatastore, addBlock, embedQuery, found, search } = await openVault();
   const chats = addDatastore();

@@ -1,21 +1,14 @@
 import { sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { saysMore } from "../../../database/vault/readable-content.ts";
 import { type BlockScope, countBlocks } from "../../data-grid/queries/block-filters.ts";
 import { selectBlockIds } from "../../data-grid/queries/select-block-ids.ts";
-import { isNoTablePart } from "../../search/full-text/is-findable.ts";
+import { HAS_WORDS, isNoTablePart } from "../../search/full-text/is-findable.ts";
 
 interface PageRange {
   readonly limit: number;
   readonly offset: number;
 }
-
-/** Longer texts aren't empty. */
-const MOST_BLANKS = 100;
-/** People know an entry also without a text. */
-const HAS_TEXT = `(block.is_entry OR octet_length(block.content) > ${MOST_BLANKS}
-  OR trim(block.content, char(9, 10, 13, 32, 160)) <> '' OR ${saysMore("block")})`;
 
 /**
  * A page of the blocks in which there is something to read. A table is one of them, but not its rows and cells. Texts are
@@ -41,6 +34,6 @@ function withText(db: QueryConnection, blockIds: readonly number[]): number[] {
   const query = sql<{ _id: number }>`
     SELECT block._id FROM json_each(${JSON.stringify(blockIds)}) AS wanted
       CROSS JOIN block ON block._id = wanted.value
-    WHERE ${isNoTablePart()} AND ${sql.raw(HAS_TEXT)} ORDER BY wanted.key`;
+    WHERE ${isNoTablePart()} AND ${HAS_WORDS} ORDER BY wanted.key`;
   return db.all(query.compile(db.compose)).map(({ _id }) => _id);
 }
