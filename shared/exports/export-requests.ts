@@ -5,8 +5,7 @@ import { exportSelectionSchema } from "./export-selection.ts";
 
 /** What to export, and where to. */
 export const exportStartRequestSchema = z.object({
-  /** The datastore's guid. */
-  datastoreId: z.string().min(1),
+  datastoreId: z.string().min(1).describe("The datastore's guid, or its number"),
   datastoreName: z.string().min(1),
   targetFormat: z.string().min(1).describe('"markdown", "csv", "html", "enex", "roam-json" or "source"'),
   outputPath: z.string().min(1).describe("The folder in which the export gets a folder of its own"),

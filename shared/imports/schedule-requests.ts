@@ -63,8 +63,11 @@ function describeSchedule() {
       timezone: z.string().optional(),
       humanReadable: z.string().optional(),
     }),
-    /** The GUID of a datastore to keep up to date. A new one is made without it. */
-    datastoreId: z.string().min(1).optional(),
+    datastoreId: z
+      .string()
+      .min(1)
+      .optional()
+      .describe("The datastore to keep up to date, by its guid or its number. A new one is made without it"),
     /** True when absent. */
     runImmediately: z.boolean().optional(),
   };

@@ -33,12 +33,13 @@ import {
 import type { SurfaceSnapshot } from "./gates/evaluate-surface-gate.ts";
 import type { HITLAdapter, HITLApprovalRequest } from "./hitl-adapter.ts";
 import { ImpossibleCallError } from "./impossible-call-error.ts";
-import { parseWithSchema } from "./parse-with-schema.ts";
+import { type Parsed, parseWithSchema } from "./parse-with-schema.ts";
 import type { DecisionReason, PolicyDecision } from "./policy-decision.ts";
 import type { PreparedActionDefinition } from "./prepare-action-definition.ts";
 import { quietly } from "./quietly.ts";
 import { type Refusal, refuseBrokenStep, refuseInvalidInput, refuseInvalidOutput } from "./refusal.ts";
 import { type RegisteredAction, RegisteredActions } from "./registered-actions.ts";
+import { respellIds } from "./respell-ids.ts";
 import { getRunPublisher } from "./run-publishers.ts";
 import { RunningExecutions } from "./running-executions.ts";
 import { TimeLimit } from "./time-limit.ts";
@@ -275,7 +276,7 @@ export class ActionRegistry extends RegisteredActions {
     }
     const { definition: action } = registered;
     call.action = action;
-    const parsed = await parseWithSchema(action.inputSchema, call.input);
+    const parsed = await this.#parseInput(action, call);
     if (!parsed.success) return this.#refuse(call, refuseInvalidInput(actionId, parsed.issues));
     const invocation = this.#describe(call);
     const unknownField = checkUnknownFields(action, call.input, invocation);
@@ -305,6 +306,13 @@ export class ActionRegistry extends RegisteredActions {
     const outcome = await this.#execute(registered, call, admitted);
     if ("error" in outcome) return this.#refuse(call, { ...outcome, policyTrace });
     return this.#succeed(call, outcome.data, policyTrace);
+  }
+
+  async #parseInput({ inputSchema }: PreparedActionDefinition, call: Call): Promise<Parsed> {
+    const parsed = await parseWithSchema(inputSchema, call.input);
+    if (parsed.success) return parsed;
+    call.input = respellIds(call.input, parsed.issues);
+    return parseWithSchema(inputSchema, call.input);
   }
 
   #describe({ invocationId, context, options }: Call): ActionInvocationContext {

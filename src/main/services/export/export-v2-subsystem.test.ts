@@ -73,10 +73,12 @@ it("asks the user what an agent may export where, and hides what is closed to th
 });
 
 it("exports for an agent from the agent’s vault, whichever is open", async () => {
-  const { actions, events, openOtherVault, request, waitForEnd } = await startExports();
+  const { actions, datastore, events, openOtherVault, request, waitForEnd } = await startExports();
   actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
   await openOtherVault();
-  await actions.invoke("export.start", request, agentContext("trusted", VAULT), { surface: "mcp" });
+  // Models know it by its number.
+  const wish = { ...request, datastoreId: datastore };
+  await actions.invoke("export.start", wish, agentContext("trusted", VAULT), { surface: "mcp" });
   expect(events[0]).toMatchObject([ExportEventType.STARTED, { vaultId: VAULT }]);
   expect(await waitForEnd()).toMatchObject({ statistics: { filesCreated: 1 } });
 });

@@ -6,6 +6,7 @@ import type { DatastoreService } from "../datastore/datastore-service.ts";
 import { coversDatastore, readingScopeOf } from "./reading-scope.ts";
 
 export type DatastoreAccess = Pick<DatastoreService, "findDatastoreOpenToAi">;
+export type DatastoreLookups = DatastoreAccess & Pick<DatastoreService, "getDatastoreById">;
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
 
 /** For agents and AI programs outside, a datastore that is closed to them isn't there. */
@@ -20,6 +21,19 @@ export async function mayKnowDatastore(
   const key = typeof datastore === "string" ? ({ column: "guid", value: datastore } as const) : datastore;
   const id = await datastores?.findDatastoreOpenToAi(vaultId, key);
   return typeof id === "number" && coversDatastore(reader, id);
+}
+
+/** The guid of a datastore that is there for the caller. Agents know each by its number as well, and may give that. */
+export async function findDatastoreGuid(
+  vaultId: string,
+  name: string,
+  invocation: Invocation,
+  datastores: DatastoreLookups | undefined = findService(ServiceTokens.DatastoreSubsystem)?.service,
+): Promise<string | undefined> {
+  const id = /^\d+$/.test(name) ? Number(name) : undefined;
+  const key = id === undefined ? name : ({ column: "_id", value: id } as const);
+  if (!(await mayKnowDatastore(vaultId, key, invocation, datastores))) return undefined;
+  return id === undefined ? name : (await datastores?.getDatastoreById(vaultId, id))?.guid;
 }
 
 /** Leaves out what is about datastores that aren't there for the caller. AI doesn't learn of what belongs to none, either. */

@@ -140,6 +140,22 @@ it("lets AI programs begin, end and repeat only imports into their own vault, an
   expect(await listDone("in-app")).toEqual([...own, "import.cancel elsewhere", ...repeated]);
 });
 
+it("takes each datastore by the number that models know", async () => {
+  const handleReprocess = vi.fn(
+    async () => ({ accepted: true, importId: "again", message: "Started" }) as never,
+  );
+  const { datastore, registry } = await startImportActions({}, { handleReprocess });
+  const requestApproval = vi.fn(async () => ({ status: "approved" }) as const);
+  registry.setHITLAdapter({ requestApproval });
+  const repeat = (datastoreId: unknown) =>
+    registry.invoke("import.reprocess", { datastoreId }, userContext(VAULT), { surface: "mcp" });
+  for (const name of [datastore, String(datastore)])
+    expect(await repeat(name)).toMatchObject({ success: true });
+  expect(handleReprocess.mock.calls).toEqual([[{ datastoreId: "notes" }], [{ datastoreId: "notes" }]]);
+  expect(await repeat(99)).toMatchObject({ error: { message: expect.stringContaining('"99" not found') } });
+  expect(requestApproval).toHaveBeenCalledTimes(2);
+});
+
 it("announces each artifact of an import once", () => {
   const finished = { vaultId: VAULT, datastoreGuid: "notes", artifactsReady: ["blocks", "report", "blocks"] };
   expect(buildArtifactsReadyNotice({ ...finished, eventSequence: null })).toEqual({

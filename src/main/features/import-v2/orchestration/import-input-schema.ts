@@ -22,7 +22,7 @@ function describeRequest() {
     datasourceName: z.string(),
     datastoreName: z.string(),
     datastoreDescription: z.string(),
-    datastoreId: z.string().optional(),
+    datastoreId: z.string().optional().describe("The datastore to update, by its guid or its number"),
     importType: z.enum(["manual", "auto"]),
     source: describeSource(),
     pluginConfig: z.record(z.string(), z.unknown()).optional(),

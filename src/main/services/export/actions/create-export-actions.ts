@@ -34,7 +34,7 @@ import {
   type DatastoreLookups,
   type ExportTarget,
   mayChange,
-  mayExport,
+  nameSource,
 } from "./export-access.ts";
 
 export interface ExportActionHandlers {
@@ -73,14 +73,15 @@ export function createExportActions(
       vaultScoped: true,
       longRunning: true,
       tags: ["data-export"],
-      execute: async (input, invocation) =>
-        (await mayExport(input, invocation, datastores))
-          ? handlers.handleStartExport({
-              ...input,
-              vaultId: invocation.ctx.environment.activeVaultId,
-              caller: { type: callerTypeOf(invocation) },
-            })
-          : { accepted: false, exportId: randomUUID(), message: notFound(input) },
+      execute: async (input, invocation) => {
+        const request = await nameSource(input, invocation, datastores);
+        if (!request) return { accepted: false, exportId: randomUUID(), message: notFound(input) };
+        return handlers.handleStartExport({
+          ...request,
+          vaultId: invocation.ctx.environment.activeVaultId,
+          caller: { type: callerTypeOf(invocation) },
+        });
+      },
       buildApprovalPayload: (input, invocation) => describe("Export a source", input, invocation, datastores),
     }),
     define({
@@ -116,12 +117,12 @@ export function createExportActions(
       vaultScoped: true,
       tags: ["data-export", "scheduling"],
       execute: async (input, invocation) => {
-        const { exportConfig } = input;
-        const refusal = (await mayExport(exportConfig, invocation, datastores))
-          ? await prepareOutputFolder(exportConfig.outputPath, callerTypeOf(invocation))
-          : notFound(exportConfig);
+        const exportConfig = await nameSource(input.exportConfig, invocation, datastores);
+        if (!exportConfig) return refuseSchedule(notFound(input.exportConfig));
+        const refusal = await prepareOutputFolder(exportConfig.outputPath, callerTypeOf(invocation));
         if (refusal !== undefined) return refuseSchedule(refusal);
-        return handlers.handleCreateExportSchedule(input, invocation.ctx.environment.activeVaultId);
+        const schedule = { ...input, exportConfig };
+        return handlers.handleCreateExportSchedule(schedule, invocation.ctx.environment.activeVaultId);
       },
       buildApprovalPayload: async ({ exportConfig, cronExpression }, invocation) => {
         const card = await describe("Export a source regularly", exportConfig, invocation, datastores);
@@ -235,8 +236,9 @@ async function describe(
   invocation: ActionInvocationContext,
   datastores: DatastoreLookups,
 ): Promise<ApprovalText> {
-  if (!(await mayExport(request, invocation, datastores))) throw new ImpossibleCallError(notFound(request));
-  const { datastoreId, targetFormat, outputPath } = request;
+  const { targetFormat, outputPath } = request;
+  const { datastoreId } = (await nameSource(request, invocation, datastores)) ?? {};
+  if (datastoreId === undefined) throw new ImpossibleCallError(notFound(request));
   const { ctx } = invocation;
   const datastore = await datastores.getDatastoreByGuid(ctx.environment.activeVaultId ?? "", datastoreId);
   const name = datastore?.name ?? datastoreId;

@@ -2,11 +2,14 @@ import type { ExportStartRequest } from "../../../../../shared/exports/export-re
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import type { DatastoreService } from "../../datastore/datastore-service.ts";
-import { mayKnowDatastore } from "../../reading-scope/may-know-datastore.ts";
+import {
+  findDatastoreGuid,
+  type DatastoreLookups as KnownDatastores,
+} from "../../reading-scope/may-know-datastore.ts";
 import { mayKnowTask } from "../../scheduler/may-know-task.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 
-export type DatastoreLookups = Pick<DatastoreService, "findDatastoreOpenToAi" | "getDatastoreByGuid">;
+export type DatastoreLookups = KnownDatastores & Pick<DatastoreService, "getDatastoreByGuid">;
 /** The vault and the datastore of an export or a schedule, as a task names them. */
 export type ExportTarget = ScheduledTaskConfig["actionInput"];
 type Invocation = Pick<ActionInvocationContext, "ctx" | "surface">;
@@ -17,17 +20,18 @@ export function callerTypeOf({ ctx, surface = "internal" }: Invocation): string 
   return surface === "in-app" ? "renderer" : surface;
 }
 
-/** For agents and AI programs outside, a datastore that is closed to them isn't there. */
-export async function mayExport(
-  { datastoreId }: Pick<ExportStartRequest, "datastoreId">,
+/** The request with the guid of its datastore, unless that isn't there for an agent or an AI program outside. */
+export async function nameSource<Request extends Pick<ExportStartRequest, "datastoreId">>(
+  request: Request,
   invocation: Invocation,
   datastores: DatastoreLookups,
-): Promise<boolean> {
+): Promise<Request | undefined> {
   const { ctx, surface } = invocation;
-  if (!actsForAnAgent(ctx.type, surface)) return true;
+  if (!actsForAnAgent(ctx.type, surface)) return request;
   const vaultId = ctx.environment.activeVaultId;
-  if (!vaultId) return false;
-  return mayKnowDatastore(vaultId, datastoreId, invocation, datastores);
+  const datastoreId =
+    vaultId && (await findDatastoreGuid(vaultId, request.datastoreId, invocation, datastores));
+  return datastoreId ? { ...request, datastoreId } : undefined;
 }
 
 /** Nor are exports and schedules of other vaults there for them. What isn't there at all is told by whoever looks for it. */

@@ -74,6 +74,8 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
     whenVaultsReady: async () => {},
     datastores: {
       findDatastoreOpenToAi: async (_, key) => findDatastoreOpenToAi(vault, key),
+      getDatastoreById: async (_, id) =>
+        (vault.get("SELECT * FROM datastore WHERE _id = ?", id) ?? null) as never,
       getDatastoreByGuid: async (_, guid) =>
         (vault.get(
           `SELECT datastore.*, datasource.name AS datasourceName

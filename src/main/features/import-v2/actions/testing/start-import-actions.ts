@@ -52,6 +52,8 @@ export async function startImportActions(
     DatastoreSubsystem: {
       service: {
         findDatastoreOpenToAi: async (_: string, key: DatastoreKey) => findDatastoreOpenToAi(vault, key),
+        getDatastoreById: async (_: string, id: number) =>
+          vault.get<never>("SELECT * FROM datastore WHERE _id = ?", id) ?? null,
       },
       ensureResourceIndexForDatastore: async () => {},
       getResourceResolver: () => resolver,
