@@ -30,6 +30,11 @@ export class RunTools {
     return this.catalog.hasTool;
   }
 
+  /** How many tools the latest search has found, or are in use since. */
+  get latestCount(): number {
+    return this.#searches.findLast(({ length }) => length > 0)?.length ?? 0;
+  }
+
   /** The same tools for a run whose model sees at first what stands in this plan. */
   beginningWith({ decision: { config: strategyConfig } }: ProviderToolCallPlan): RunTools {
     const tools = new RunTools({ ...this.#input, toolCatalog: this.catalog, strategyConfig });

@@ -177,7 +177,7 @@ describe("what a model is sent", () => {
 
   it("gives a very small model the beginning of what was said before, and counts no more as read", async () => {
     const { ask, events, services, agents } = await startChats();
-    await agents.registerAgent({ ...DEFAULT_SYSTEM_AGENT, contextWindow: 4000 });
+    await agents.registerAgent({ ...DEFAULT_SYSTEM_AGENT, contextWindow: 4096 });
     const tale = "Once upon a time ".repeat(200);
     services.reply = ({ sent }) => ({ text: sent.includes("Summarize") ? "A tale." : tale });
     const modelId = "local-server/qwen3-8b";

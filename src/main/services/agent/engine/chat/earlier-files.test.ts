@@ -98,12 +98,53 @@ it("stores the files of a question once, however often its answer is tried", asy
   expect(files.map(({ grantId }) => grantId).sort()).toEqual(grantIds.sort());
 });
 
-it("keeps in mind which files were too much to be read", async () => {
-  const { ask, services, stores, threadId } = await startReading();
-  await ask("What is this?", { ...MODEL, attachmentRefs: [fileRef("long.txt", "Heron ".repeat(20_000))] });
-  expect(services.requests.at(-1)!.sent).not.toContain("Heron");
+const STATEMENT = Array.from(
+  { length: 700 },
+  (_, row) => `2026-01-02,Baker ${row + 1},-${row}.50,EUR,1371.77`,
+);
+
+/** Has each text read on until its last row is there. */
+const readToLastRow: Replying = ({ sent }) => {
+  if (sent.includes("Baker 700")) return { text: "There it is." };
+  const read = (input: object) => ({ calls: [{ name: "fs_workspace_read", input }] });
+  const places = sent.matchAll(/workspaceId ([\w-]+), logicalPath ([\w.-]+), offset (\d+)/g);
+  const [, workspaceId, logicalPath, offset] = [...places].at(-1) ?? [];
+  if (offset) return read({ workspaceId, logicalPath, offset: Number(offset) });
+  const [, listedIn] = /workspaceId\W+([\w-]{36})/.exec(sent) ?? [];
+  const [, path] = /logicalPath\W+([\w-]+\.csv)/.exec(sent) ?? [];
+  return path
+    ? read({ workspaceId: listedIn, logicalPath: path })
+    : { calls: [{ name: "fs_workspace_list", input: {} }] };
+};
+
+it.each([
+  ["A service", MODEL, 0],
+  ["A small model", { modelId: "qwen3-8b" }, 8192],
+  ["A very small model", { modelId: "qwen3-8b" }, 4096],
+])("%s gets the beginnings of all long texts, and can read on", async (_case, model, contextWindow) => {
+  const { addBlock, ask, parts, services, stores, threadId } = await startReading();
+  provideDatabases(parts.dbInfra);
+  services.runningModels = new Map([["qwen3-8b", contextWindow]]);
+  const blockId = addBlock("玫瑰在花園裡開放。".repeat(4000));
+  const attachmentRefs = [
+    fileRef("bank.csv", STATEMENT.join("\n"), "text/csv"),
+    { type: "block" as const, blockId },
+  ];
+  const readsToTheEnd = contextWindow !== 4096;
+  services.reply = readsToTheEnd ? readToLastRow : () => ({ text: "Bread." });
+  await ask("What is this?", { ...model, attachmentRefs });
+  expect(services.requests.find(({ sent }) => sent.includes("What is this?"))?.sent).toMatch(
+    /Baker 1,.*Baker 2,.*玫瑰在花園裡開放。玫瑰/,
+  );
   const [question] = await stores.messageStore.getMessages(threadId);
-  expect(question?.attachments).toMatchObject([{ name: "long.txt", isTooMuch: true }]);
+  expect(question?.attachments).toMatchObject([
+    { name: "bank.csv", canBeReadOn: true },
+    { canBeReadOn: true },
+  ]);
+  if (!readsToTheEnd) return;
+  expect(services.requests.at(-1)?.sent).toContain("Baker 700");
+  await ask("And what was last?", model);
+  expect(services.requests.at(-1)?.sent).toMatch(/And what was last\?.*Baker 700/);
 });
 
 it("knows the entries of earlier questions by their titles, as far as they are still open to it", async () => {

@@ -1,6 +1,7 @@
 import type { ModelMessage, SystemModelMessage } from "ai";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
 import type { ToolCatalogIndex } from "../../tools/catalog/tool-catalog-index.ts";
+import { TOOL_SEARCH_TOOL_NAME } from "../../tools/search/tool-search-tool.ts";
 
 const NOTE: SystemModelMessage = {
   role: "system",
@@ -47,5 +48,8 @@ function hasOnlyRead(
 ): boolean {
   if (role !== "assistant" || typeof content === "string") return true;
   const calls = content.filter((part) => part.type === "tool-call");
-  return calls.every(({ toolName }) => catalog.getByProviderName(toolName)?.sideEffectClass === "read");
+  return calls.every(
+    ({ toolName }) =>
+      toolName === TOOL_SEARCH_TOOL_NAME || catalog.getByProviderName(toolName)?.sideEffectClass === "read",
+  );
 }

@@ -35,8 +35,8 @@ type Planning = (limits: ToolPlanLimits, messages: readonly ModelMessage[]) => P
 
 /** What the latest results of tools have of all that the model can take in, whatever else there is to read. */
 const LEAST_SHARE_OF_RESULTS = 1 / 4;
-/** What they have of that at least as long as earlier steps of the same answer can be left out. */
-const LEAST_SHARE_BESIDE_STEPS = 1 / 2;
+/** What they have of that at least beside the tools that the model has just found. */
+const LEAST_SHARE_BESIDE_TOOLS = 1 / 2;
 /** What a shortened result takes beside its text. */
 const FRAME_TOKENS = 50;
 /** Characters are no exact measure of tokens. */
@@ -69,8 +69,9 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
 }
 
 /**
- * What the model has just asked for, it gets to read, at least in part. Older results give way to it, then what was said
- * before the question, then tools that searches have found, and at last what the model has done for the same answer.
+ * What the model has just asked for, it gets to read, at least in part, and the tools that it has just found, it can call.
+ * Older results give way to that, then what was said before the question, what the model has only read for the same answer,
+ * and tools that it has found earlier.
  */
 function makeRoomForResults(
   { inputBudget, contextWindow, tools }: PlanningConfig,
@@ -86,21 +87,25 @@ function makeRoomForResults(
 
   let limits: ToolPlanLimits = { eagerToolCount: 0 };
   let beside = plan(limits, messages.slice(0, latestAt));
+  const missing = () => least - roomBeside(beside);
   beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside), findReadsOn));
-  if (roomBeside(beside) < least) {
-    beside = plan(limits, forgetTurns(beside.messages, least - roomBeside(beside)));
-  }
+  if (missing() > 0) beside = plan(limits, forgetTurns(beside.messages, missing()));
+  if (missing() > 0) beside = plan(limits, forgetSteps(beside.messages, missing(), tools.catalog));
   let loadedToolCount = beside.toolPlan.loadedCatalog.length;
-  while (roomBeside(beside) < least && loadedToolCount > 0) {
-    loadedToolCount -= 1;
-    limits = { ...limits, loadedToolCount };
-    beside = plan(limits, beside.messages);
-  }
+  const dropTools = (fewest: number, isNeeded: () => boolean) => {
+    while (loadedToolCount > fewest && isNeeded()) {
+      loadedToolCount -= 1;
+      limits = { ...limits, loadedToolCount };
+      beside = plan(limits, beside.messages);
+    }
+  };
+  dropTools(tools.latestCount, () => missing() > 0);
   // Beside a very long question they take a part of the answer's room, but never all of it.
   const mostBeside = () => roomBeside(beside) + (contextWindow - inputBudget) / 2;
-  const missing = () => least * LEAST_SHARE_BESIDE_STEPS - mostBeside();
-  if (missing() > 0) beside = plan(limits, forgetSteps(beside.messages, missing(), tools.catalog));
-  if (missing() > 0) beside = plan(limits, shortenCalls(beside.messages, missing()));
+  const missingAtMost = () => least * LEAST_SHARE_BESIDE_TOOLS - mostBeside();
+  dropTools(1, () => missingAtMost() > 0);
+  if (missingAtMost() > 0) beside = plan(limits, shortenCalls(beside.messages, missingAtMost()));
+  dropTools(0, () => mostBeside() < 0);
   const room = roomBeside(beside);
   const most = mostBeside();
   const kept = room < wanted ? Math.max(room * (1 - SPARE_SHARE), Math.min(least, most), 0) : wanted;
