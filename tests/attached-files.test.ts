@@ -39,9 +39,8 @@ it("A file is read for later questions too, after a restart and by another provi
   const folder = tempFolder();
   const plan = join(folder, "plan.pdf");
   writeFileSync(plan, tinyPdf([textAt(9, 9, SAID)]));
-  const report = join(folder, "report.pdf");
-  const page = textAt(9, 9, "Heron ".repeat(20));
-  writeFileSync(report, tinyPdf(Array<string>(200).fill(page)));
+  const report = join(folder, "report.txt");
+  writeFileSync(report, "Heron ".repeat(20_000));
   const { environment } = services;
   const first = startApplication({ environment });
   let ada = new Person(await first.mainPage());
@@ -53,12 +52,11 @@ it("A file is read for later questions too, after a restart and by another provi
   await ada.click("combobox", "Model");
   await ada.click("option", /^qwen3-8b/);
   await ada.drop(report);
-  await ada.read("Too long to be read at once. Import it, then ask about it");
-  await ada.click("button", "Remove report.pdf");
   await ada.drop(plan);
   await ada.find("button", "Remove plan.pdf");
   await say(ada, "What is this?");
   await ada.read("A plan.");
+  await ada.read("Of “report.txt”, only the beginning was sent along. The assistant can read on.");
   await ada.page.close({ runBeforeUnload: true });
   await first.ended;
 

@@ -13,6 +13,8 @@ export const MessageAttachmentSchema = z.object({
   grantId: z.string().optional(),
   /** There was more than the model takes at once, so it got nothing of what went with the question. */
   isTooMuch: z.boolean().optional(),
+  /** Whether whoever got only its beginning can read on. Missing where it was sent whole. */
+  canBeReadOn: z.boolean().optional(),
 });
 export type MessageAttachment = z.infer<typeof MessageAttachmentSchema>;
 

@@ -35,8 +35,6 @@ export const AgentIpcChannel = {
   FIND_ATTACHED_FILE: "agent:find-attached-file",
   /** The same as an `AttachedFile`. */
   READ_ATTACHED_FILE: "agent:read-attached-file",
-  /** How many characters a model would read of a file that is to be attached. */
-  COUNT_TEXT_OF_FILE: "agent:count-text-of-file",
   /** Which of the entries that are attached to a message its conversation may not read, as `{ blockIds }`. */
   FIND_UNREADABLE_BLOCKS: "agent:find-unreadable-blocks",
   /** What agents and programs outside have changed in a vault, as `AgentChangePage`. */

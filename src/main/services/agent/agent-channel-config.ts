@@ -39,7 +39,6 @@ import {
   type ThreadListPage,
 } from "../../../../shared/agent/agent-threads.ts";
 import { AppStateSnapshotSchema } from "../../../../shared/agent/app-state-snapshot.ts";
-import { PendingUploadSchema } from "../../../../shared/agent/attachment-ref.ts";
 import type { AttachedFile, ConversationFile } from "../../../../shared/agent/conversation-file.ts";
 import type { PendingHITLRequests } from "../../../../shared/agent/hitl-request.ts";
 import { MessageAttachmentSchema } from "../../../../shared/agent/message-attachment.ts";
@@ -159,11 +158,6 @@ export const agentChannelConfig = buildChannelConfig((channels) =>
       requestSchema: GrantRequestSchema,
       responseSchema: z.custom<AttachedFile | null>(),
       description: "Read a file that went with a question",
-    })
-    .withDirectResponseChannel(AgentIpcChannel.COUNT_TEXT_OF_FILE, {
-      requestSchema: PendingUploadSchema,
-      responseSchema: z.object({ count: z.int() }),
-      description: "Count the characters that a model would read of a file",
     })
     .withDirectResponseChannel(AgentIpcChannel.FIND_UNREADABLE_BLOCKS, {
       requestSchema: FindUnreadableBlocksRequestSchema,

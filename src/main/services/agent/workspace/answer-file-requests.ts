@@ -16,8 +16,4 @@ export function answerFileRequests(
   agents.onIpcEvent(LIST_ATTACHED_FILES, async ({ threadId }) => (await openFiles()).listAttached(threadId));
   agents.onIpcEvent(FIND_ATTACHED_FILE, async ({ grantId }) => (await openFiles()).findAttached(grantId));
   agents.onIpcEvent(READ_ATTACHED_FILE, async ({ grantId }) => (await openFiles()).readAttached(grantId));
-  agents.onIpcEvent(AgentIpcChannel.COUNT_TEXT_OF_FILE, async (upload) => {
-    const { countUploadText } = await import("../attachments/resolution/count-upload-text.ts");
-    return { count: await countUploadText(upload) };
-  });
 }

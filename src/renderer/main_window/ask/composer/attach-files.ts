@@ -1,12 +1,7 @@
-import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { decodeText } from "../../../../../shared/decode-text.ts";
-import { TEXT_ONLY } from "../../../../../shared/models/model-table.ts";
-import { ask } from "../../bridge/ask.ts";
-import { writeLog } from "../../bridge/write-log.ts";
 import { notify } from "../../notifications/notify.ts";
 import { explainBriefly } from "../../problems/explain-problem.ts";
-import { toUpload } from "./attachment.ts";
-import { attach, noteChars } from "./draft.ts";
+import { attach } from "./draft.ts";
 import { keepFile } from "./kept-files.ts";
 
 /** No model takes larger ones. */
@@ -24,15 +19,7 @@ const TYPES: Readonly<Record<string, string>> = {
   pptx: `${OFFICE}.presentationml.presentation`,
 };
 
-interface KeptFile {
-  readonly id: string;
-  readonly name: string;
-  readonly type: string;
-  readonly file: File;
-}
-
 export async function attachFiles(key: string, files: readonly File[]): Promise<void> {
-  const kept: KeptFile[] = [];
   for (const file of files) {
     try {
       const refusal = findRefusal(file);
@@ -43,28 +30,12 @@ export async function attachFiles(key: string, files: readonly File[]): Promise<
       const id = crypto.randomUUID();
       const type = await tellType(file);
       await keepFile(id, file);
-      const attached = { id, name: file.name || "Pasted", type };
-      attach(key, [{ kind: "file", ...attached, size: file.size }]);
-      kept.push({ ...attached, file });
+      attach(key, [{ kind: "file", id, name: file.name || "Pasted", type, size: file.size }]);
     } catch (error) {
       const isGone = error instanceof DOMException && error.name !== "QuotaExceededError";
       const reason = isGone ? "It is a folder, or can’t be read any more." : explainBriefly(error);
       notify("error", `“${file.name}” could not be attached. ${reason}`);
     }
-  }
-  for (const file of kept) await countText(key, file);
-}
-
-/** Reading a long document takes a while, in which one can go on writing. */
-async function countText(key: string, { file, ...described }: KeptFile): Promise<void> {
-  if (!TEXT_ONLY.supportedMimeTypes.includes(described.type)) return;
-  try {
-    const upload = await toUpload(file, described);
-    const { count } = await ask(AgentIpcChannel.COUNT_TEXT_OF_FILE, upload);
-    noteChars(key, described.id, count);
-  } catch (error) {
-    // Who sends too much is told so with the answer.
-    writeLog("warn", "The text of a file could not be counted", { error });
   }
 }
 

@@ -12,8 +12,6 @@ interface AttachedFile extends Named {
   /** As the browser tells it; often empty. */
   readonly type: string;
   readonly size: number;
-  /** Of its text, as soon as they are counted. */
-  readonly chars?: number;
 }
 
 /** An entry of the vault or a part of one, by its row key. */
@@ -51,7 +49,7 @@ export async function toAttachmentRef(attachment: Exclude<Attachment, AttachedCo
     : ({ type: "file", display: name, pendingUpload: upload } satisfies AttachmentRef);
 }
 
-export async function toUpload(
+async function toUpload(
   file: Blob,
   { name: fileName, type: mimeType }: Pick<AttachedFile, "name" | "type">,
 ): Promise<PendingUpload> {

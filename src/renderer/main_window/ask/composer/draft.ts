@@ -52,16 +52,6 @@ export function attach(key: string, added: readonly Attachment[]): void {
   });
 }
 
-/** What is known of a file only after a while. It may have been sent or removed meanwhile. */
-export function noteChars(key: string, fileId: string, chars: number): void {
-  draftOf(key).set((draft) => ({
-    ...draft,
-    attachments: draft.attachments.map((attachment) =>
-      attachment.kind === "file" && attachment.id === fileId ? { ...attachment, chars } : attachment,
-    ),
-  }));
-}
-
 export function detach(key: string, attachment: Attachment): void {
   draftOf(key).set((draft) => ({
     ...draft,

@@ -29,19 +29,6 @@ it.each<[string, Attachment[], Parameters<typeof findUntaken>[1], string[]]>([
   ["pictures to models that see them", [file("a", "image/png")], MODEL, []],
   ["no file that nobody can read", [file("a", "application/zip"), NOTE], MODEL, ["a"]],
   ["as many as it takes", Array.from({ length: 11 }, (_, n) => file(`${n}`, "text/plain")), MODEL, ["10"]],
-  [
-    "texts as long as there is room",
-    [file("a", "text/plain", { chars: 80_000 }), file("b", "text/plain", { chars: 20_000 })],
-    MODEL,
-    ["b"],
-  ],
-  [
-    "less text where it runs on this computer",
-    [file("a", "text/plain", { chars: 13_000 })],
-    { ...TEXT_MODEL, runtime: "internal-local" },
-    ["a"],
-  ],
-  ["less text of files beside entries", [NOTE, file("a", "text/plain", { chars: 80_000 })], MODEL, ["a"]],
 ])("gives a model %s", (_, attachments, model, untaken) => {
   expect([...findUntaken(attachments, model).keys()]).toEqual(untaken);
 });

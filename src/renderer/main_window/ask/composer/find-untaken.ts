@@ -21,33 +21,12 @@ export function findUntaken(
     if (kind === "collection" && isOutside(model))
       untaken.set(id, `${model.displayName} can’t read whole collections`);
   }
-  let room = countRoom(attachments, capabilities);
   const counted = attachments.filter(({ kind }) => kind !== "collection");
   for (const [index, attachment] of counted.entries()) {
-    const chars = (attachment.kind === "file" && attachment.chars) || 0;
-    const reason =
-      whyHidden(attachment) ??
-      explain(attachment, index, model.displayName, capabilities) ??
-      (chars > room ? "Too long to be read at once. Import it, then ask about it" : undefined);
+    const reason = whyHidden(attachment) ?? explain(attachment, index, model.displayName, capabilities);
     if (reason) untaken.set(attachment.id, reason);
-    else room -= chars;
   }
   return untaken;
-}
-
-const CHARS_PER_TOKEN = 4;
-/** For what the model is told about each attachment besides its text. */
-const CHARS_AROUND_TEXTS = 4_000;
-
-/** How much text of files there can be: with more, the model would get nothing at all. */
-function countRoom(
-  attachments: readonly Attachment[],
-  { maxAttachmentTokens }: ModelFileCapabilities,
-): number {
-  const most = maxAttachmentTokens * CHARS_PER_TOKEN;
-  // Entries of the vault take half of it at most, all together.
-  const ofEntries = attachments.some(({ kind }) => kind === "entry") ? most / 2 : 0;
-  return most - ofEntries - CHARS_AROUND_TEXTS;
 }
 
 function explain(

@@ -21,8 +21,21 @@ export const AttachedThings = ({ attachments }: { readonly attachments: readonly
         Not read: that was too much at once for this model. Import it, then ask about it.
       </p>
     )}
+    {attachments.flatMap(describePart).map((sentence) => (
+      <p key={sentence} className="mt-2 text-sm text-text-secondary">
+        {sentence}
+      </p>
+    ))}
   </div>
 );
+
+/** What is to be known of something that was too long. */
+function describePart({ name, kind, canBeReadOn }: MessageAttachment): string[] {
+  if (canBeReadOn === undefined) return [];
+  if (canBeReadOn) return [`Of “${name}”, only the beginning was sent along. The assistant can read on.`];
+  const remedy = kind === "block" ? "" : " Import it, then ask about it.";
+  return [`Of “${name}”, only the beginning was read.${remedy}`];
+}
 
 function AttachedThing({ attachment }: { readonly attachment: MessageAttachment }) {
   const { name, sizeBytes } = attachment;

@@ -31,11 +31,10 @@ export async function readPartForModel(
   const { hasText, text, length } = await readFileText(part);
   const end = offset + text.length;
   const readsOn = { tool, input: `${target}, offset ${end}` };
-  const isBehindEnd = hasText && offset > 0 && offset >= length;
   return {
     forModel: {
       hasText,
-      text: isBehindEnd ? `[The text ends before that: it has ${length} characters.]` : text,
+      text,
       offset,
       mimeType: detectUploadType({ fileName }, bytes),
       ...(hasText && end < length && { readsOn }),

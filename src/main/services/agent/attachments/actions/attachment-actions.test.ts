@@ -39,7 +39,7 @@ it("lets the agent of a conversation read again what was attached to it", async 
     byteCount: 5,
     attachmentId: "attachment-1",
   });
-  expect(projectWorkspaceFile(answer)?.structuredContent).toEqual(answer);
+  expect(projectWorkspaceFile(answer, () => true)?.structuredContent).toEqual(answer);
   const document = { workspaceId, logicalPath: pdf };
   expect(await askInRun("run-1", "fs.workspace.read", { ...document, maxBytes: 14 })).toMatchObject({
     encoding: "utf8",
@@ -50,6 +50,11 @@ it("lets the agent of a conversation read again what was attached to it", async 
   expect(asBytes).toMatchObject({ encoding: "base64", content: PDF.toString("base64") });
   expect(await askInRun("run-1", "fs.workspace.read", { ...read, maxBytes: 4 })).toContain("exceeds 4 byte");
   expect(await ask("fs.workspace.read", read, USER)).toMatchObject({ content: "1 < 2" });
+  const part = await askInRun("run-1", "fs.workspace.read", { ...document, maxBytes: 4, offset: 5 });
+  expect(part).toMatchObject({ content: "the ", truncated: true, nextOffset: 9 });
+  expect(projectWorkspaceFile(part, () => true)?.text).toContain(`logicalPath ${pdf}, offset 9.]`);
+  const last = await askInRun("run-1", "fs.workspace.read", { ...document, offset: 9 });
+  expect(last).toMatchObject({ content: "heron", truncated: false });
 
   expect(await askInRun("run-2", "fs.workspace.read", read)).toContain(UNAVAILABLE);
   expect(await askInRun("run-2", "fs.workspace.list", { workspaceId })).toContain(UNAVAILABLE);

@@ -2,13 +2,12 @@ import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../../shared/actions/capability-presets.ts";
 import type { ActionDefinition } from "../../../action-registry/action-definition.ts";
 import { defineAction } from "../../../action-registry/define-action.ts";
+import { findRestOfFile } from "../../receipts/project-resolved-bytes.ts";
 import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
 import { projectWorkspaceFile } from "./project-workspace-file.ts";
-import { EncodingSchema, readForModel } from "./read-for-model.ts";
+import { DEFAULT_MAX_BYTES, EncodingSchema, readForModel } from "./read-for-model.ts";
 import { WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
 import { deriveAskingScope, listFiles, requireAccessibleWorkspace } from "./workspace-access.ts";
-
-const DEFAULT_MAX_BYTES = 256 * 1024;
 
 const InputSchema = z.object({
   workspaceId: z.string().min(1),
@@ -17,7 +16,8 @@ const InputSchema = z.object({
     .int()
     .positive()
     .optional()
-    .describe(`Larger files are refused. ${DEFAULT_MAX_BYTES} by default`),
+    .describe(`Larger files are refused unless there is an offset. ${DEFAULT_MAX_BYTES} by default`),
+  offset: z.int().nonnegative().optional().describe("From which character on, to read a long text in parts"),
   encoding: EncodingSchema.optional().describe(
     "Texts come as utf8 unless base64 is asked for, also those of PDFs and Office documents. Other files always come as base64",
   ),
@@ -35,7 +35,8 @@ const OutputSchema = WorkspaceFileListingSchema.pick({
   byteCount: z.int(),
   encoding: EncodingSchema,
   content: z.string(),
-  truncated: z.literal(false),
+  truncated: z.boolean(),
+  nextOffset: z.int().optional().describe("Where the text goes on"),
 });
 
 export function createWorkspaceReadAction({
@@ -51,14 +52,14 @@ export function createWorkspaceReadAction({
     domain: "fs",
     inputSchema: InputSchema,
     outputSchema: OutputSchema,
-    forModels: { project: projectWorkspaceFile },
+    forModels: { project: projectWorkspaceFile, findRest: findRestOfFile },
     vaultScoped: true,
     longRunning: false,
     idempotent: true,
     dataScope: { kind: "custom", readsNoDatastore: true },
     tags: ["agent", "attachment", "workspace", "read"],
     execute: async (input, invocation) => {
-      const { workspaceId, logicalPath, maxBytes = DEFAULT_MAX_BYTES } = input;
+      const { workspaceId, logicalPath } = input;
       const services = await openServices();
       const run = runScopes.find(invocation);
       const workspace = await requireAccessibleWorkspace(workspaceId, invocation, run, services);
@@ -75,6 +76,7 @@ export function createWorkspaceReadAction({
           owner: { vaultId: workspace.vaultId, projectId: workspace.projectId },
         });
       }
+      const file = await readForModel(entry, input, services);
       return {
         workspaceId,
         logicalPath,
@@ -83,8 +85,8 @@ export function createWorkspaceReadAction({
         sourceKind,
         custodyTier,
         mimeType,
-        ...(await readForModel(entry, { maxBytes, encoding: input.encoding }, services)),
-        truncated: false,
+        ...file,
+        truncated: file.nextOffset !== undefined,
       };
     },
     sanitizeInputForReceipt: ({ maxBytes = DEFAULT_MAX_BYTES, encoding = "utf8", ...input }) => ({

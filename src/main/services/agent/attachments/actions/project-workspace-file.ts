@@ -1,4 +1,5 @@
 import { isRecord } from "../../../../../../shared/values.ts";
+import { type HasTool, readOnBy, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { escapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
 import { ESCAPED_RESULT_VERSION } from "../../../vault-query/tool-results/project-escaped-result.ts";
 import type { ProjectedToolResult } from "../../../vault-query/tool-results/projected-tool-result.ts";
@@ -7,10 +8,14 @@ import type { ProjectedToolResult } from "../../../vault-query/tool-results/proj
  * The text of a file stays as it is: an agent that changes or copies it would else write down our entities. What is kept
  * of the answer doesn't hold the file.
  */
-export function projectWorkspaceFile(result: unknown): ProjectedToolResult | undefined {
+export function projectWorkspaceFile(result: unknown, hasTool: HasTool): ProjectedToolResult | undefined {
   if (!isRecord(result)) return undefined;
-  const { content, ...description } = result;
-  const structuredContent = { ...escapeVaultTexts(description), content };
+  const { content, nextOffset, ...description } = result;
+  const { workspaceId, logicalPath } = result;
+  const rest = `workspaceId ${workspaceId}, logicalPath ${logicalPath}, offset ${nextOffset}`;
+  const readsOn = readOnBy(hasTool, "fs.workspace.read", rest);
+  const shown = nextOffset === undefined ? content : tellPart(String(content), { goesOn: true, readsOn });
+  const structuredContent = { ...escapeVaultTexts(description), content: shown };
   return {
     structuredContent,
     text: JSON.stringify(structuredContent),

@@ -63,6 +63,9 @@ async function readDocument(kind: DocumentKind, { buffer, fileName }: FileToRead
 }
 
 function takePart(text: string, { offset = 0, mostBytes }: FileToRead): string {
+  if (offset > 0 && offset >= text.length) {
+    return `[The text ends before that: it has ${text.length} characters.]`;
+  }
   const end = mostBytes === undefined ? undefined : offset + mostBytes;
   const part = text.slice(offset, end);
   // Providers refuse half characters.

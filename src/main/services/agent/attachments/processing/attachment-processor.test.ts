@@ -91,8 +91,9 @@ it("reads as much of long entries as the model takes, and says how to read on", 
       entries.map((id) => attach(id)),
       context,
     );
+    // The other half is for what is read on.
     expect(read.tokenCount).toBeGreaterThan(1500);
-    expect(read.tokenCount).toBeLessThan(3000);
+    expect(read.tokenCount).toBeLessThanOrEqual(2000);
     // The title is the first block of the note.
     const lastDay = Number(
       read.formattedText
@@ -109,7 +110,8 @@ it("reads as much of long entries as the model takes, and says how to read on", 
   // Of which each sign is a token.
   const letter = attach(addBlock("玫瑰".repeat(4000)));
   const short = await processor.processAttachments([letter], { vaultId: VAULT, maxAttachmentTokens: 4000 });
-  expect(short.formattedText.length).toBeLessThan(3000);
+  expect(short.tokenCount).toBeGreaterThan(3900);
+  expect(short.tokenCount).toBeLessThanOrEqual(4000);
   const whole = await processor.processAttachments([letter], { vaultId: VAULT });
   expect(whole.formattedText.length).toBeGreaterThan(8000);
 });

@@ -3,22 +3,30 @@ import { extname } from "node:path";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { detectMimeType } from "../../../../features/import-v2/shared/vocabulary/extension-types.ts";
 import { sanitizeErrorText } from "../../../../libs/sanitize-error-text.ts";
-import { type HasTool, readOnBy } from "../../../vault-query/reading/tell-part.ts";
+import {
+  type HasTool,
+  NOTHING_READS_ON,
+  type ReadsOn,
+  readOnBy,
+} from "../../../vault-query/reading/tell-part.ts";
+import { beginningsOf, type Telling, tellBeginning } from "../../../vault-query/reading/tell-within-room.ts";
 import { readFileText } from "../extraction/read-file-text.ts";
 import { AttachmentFormatterRegistry } from "../formatters/attachment-formatter-registry.ts";
 import type {
+  AttachmentContentItem,
   AttachmentSpec,
   AttachmentType,
   FileAttachmentConfig,
   ImageAttachmentConfig,
 } from "./attachment-spec.ts";
-import { BlockResolver, readsOnIn } from "./block-resolver.ts";
+import { BlockResolver, MOST_TOKENS, readsOnIn } from "./block-resolver.ts";
 import {
-  answerWarning,
-  joinElements,
+  type AttachmentElement,
+  type AttachmentGroup,
   joinGroups,
   type MultiModalImage,
   type ProcessedAttachments,
+  tellElement,
 } from "./processed-attachments.ts";
 import { summarizeContent, summarizeText } from "./summarize.ts";
 
@@ -26,7 +34,7 @@ export interface AttachmentContext {
   readonly threadId?: string;
   /** Blocks need it. */
   readonly vaultId?: string;
-  /** How much the model takes of all that is attached. Blocks are cut to what they may have of it. */
+  /** How much the model takes of all that is attached. */
   readonly maxAttachmentTokens?: number;
   /** Without it, the model can't read on in what is cut. */
   readonly hasTool?: HasTool;
@@ -54,18 +62,18 @@ export class AttachmentProcessor {
     attachments: readonly AttachmentSpec[],
     context: AttachmentContext = {},
   ): Promise<ProcessedAttachments> {
-    const groups: ProcessedAttachments[] = [];
+    const groups: AttachmentGroup[] = [];
     for (const [type, group] of Map.groupBy(attachments, (attachment) => attachment.type)) {
       groups.push(await this.#processOrWarn(type, group, context));
     }
-    return joinGroups(groups);
+    return joinGroups(groups, context.maxAttachmentTokens ?? MOST_TOKENS);
   }
 
   async processTypeGroup(
     type: AttachmentType,
     attachments: readonly AttachmentSpec[],
     context: AttachmentContext,
-  ): Promise<ProcessedAttachments> {
+  ): Promise<AttachmentGroup> {
     switch (type) {
       case "block":
         return this.processBlockAttachments(
@@ -87,100 +95,115 @@ export class AttachmentProcessor {
   processBlockAttachments(
     attachments: readonly AttachmentSpec<"block">[],
     vaultId: string | undefined,
-    { maxAttachmentTokens, hasTool = NO_TOOLS }: AttachmentContext = {},
-  ): ProcessedAttachments {
+    { hasTool = NO_TOOLS }: AttachmentContext = {},
+  ): AttachmentGroup {
     if (!vaultId) {
       logger.warn("[AttachmentProcessor] No vaultId provided for block attachments");
-      return answerWarning("Block attachments require vault context");
+      return { elements: [], warnings: ["Block attachments require vault context"] };
     }
-    const contents = this.#blocks.resolveBatch(attachments, vaultId, {
-      hasTool,
-      maxTokens: maxAttachmentTokens,
-    });
+    const blockIds = attachments.map(({ config }) => config.blockId);
+    const blocks = this.#blocks.fetchBlocks(blockIds, vaultId);
     const formatter = AttachmentFormatterRegistry.getFormatter("block");
-    const elements = attachments.map(({ config: { blockId, summarize, maxTokens }, display }) => {
-      const items = contents.get(blockId) ?? [];
-      const shown =
-        summarize && maxTokens ? summarizeContent(items, maxTokens, readsOnIn(blockId, hasTool)) : items;
-      return formatter.format(shown, { blockId, display });
+    const elements = attachments.flatMap((attachment): AttachmentElement[] => {
+      const { config, display } = attachment;
+      const { blockId, summarize, maxTokens } = config;
+      const block = blocks.get(blockId);
+      if (!block) return [];
+      const read = (mostTokens: number) => {
+        const items = this.#blocks.describe(block, config, vaultId, { hasTool, mostTokens });
+        return summarize && maxTokens
+          ? summarizeContent(items, maxTokens, readsOnIn(blockId, hasTool))
+          : items;
+      };
+      const tell = tellElement(read, (items) => formatter.format(items, { blockId, display }));
+      return [{ attachment, tell }];
     });
-    return joinElements(elements);
+    return { elements };
   }
 
   processReplyAttachments(
     attachments: readonly AttachmentSpec<"reply">[],
     { messages = [] }: AttachmentContext,
-  ): ProcessedAttachments {
+  ): AttachmentGroup {
     const formatter = AttachmentFormatterRegistry.getFormatter("reply");
-    const elements = attachments.map(({ config: { messageId, includeTimestamp, includeRole } }) => {
+    const elements = attachments.flatMap((attachment) => {
+      const { messageId, includeTimestamp, includeRole } = attachment.config;
       const message = messages.find(({ id }) => id === messageId);
-      if (!message) return "";
-      return formatter.format([{ type: "text", content: message.content }], {
+      if (!message) return [];
+      const text = formatter.format([{ type: "text", content: message.content }], {
         messageId,
         ...(includeTimestamp && { timestamp: message.timestamp }),
         ...(includeRole && { role: message.role }),
       });
+      return { attachment, tell: () => ({ text }) };
     });
-    return joinElements(elements);
+    return { elements };
   }
 
   async processFileAttachments(
     attachments: readonly AttachmentSpec<"file">[],
     { hasTool = NO_TOOLS }: AttachmentContext = {},
-  ): Promise<ProcessedAttachments> {
-    const elements: string[] = [];
-    for (const { config } of attachments) {
+  ): Promise<AttachmentGroup> {
+    const elements: AttachmentElement[] = [];
+    for (const attachment of attachments) {
+      const { config } = attachment;
       try {
-        elements.push(await formatFile(config, hasTool));
+        elements.push({ attachment, tell: await readFileAttachment(config, hasTool) });
       } catch (error) {
         logger.error(`[AttachmentProcessor] Failed to process file ${config.path}:`, { error });
       }
     }
-    return joinElements(elements);
+    return { elements };
   }
 
-  async processImageAttachments(
-    attachments: readonly AttachmentSpec<"image">[],
-  ): Promise<ProcessedAttachments> {
+  async processImageAttachments(attachments: readonly AttachmentSpec<"image">[]): Promise<AttachmentGroup> {
     const formatter = AttachmentFormatterRegistry.getFormatter("image");
-    const elements: string[] = [];
+    const elements: AttachmentElement[] = [];
     const images: MultiModalImage[] = [];
-    for (const { config } of attachments) {
-      const { altText, source, multiModal } = config;
-      elements.push(formatter.format([], { altText, source: source.type, multiModal }));
-      const image = multiModal && (await readImage(config));
+    for (const attachment of attachments) {
+      const { altText, source, multiModal } = attachment.config;
+      const text = formatter.format([], { altText, source: source.type, multiModal });
+      elements.push({ attachment, tell: () => ({ text }) });
+      const image = multiModal && (await readImage(attachment.config));
       if (image) images.push(image);
     }
-    return joinElements(elements, images);
+    return { elements, images };
   }
 
   async #processOrWarn(
     type: AttachmentType,
     group: readonly AttachmentSpec[],
     context: AttachmentContext,
-  ): Promise<ProcessedAttachments> {
+  ): Promise<AttachmentGroup> {
     try {
       return await this.processTypeGroup(type, group, context);
     } catch (error) {
       logger.error(`[AttachmentProcessor] Failed to process ${type} attachments:`, { error });
       // A model reads this, too, and isn't told where files lie on this computer.
-      return answerWarning(`Failed to process ${type} attachment: ${sanitizeErrorText(String(error))}`);
+      const warning = `Failed to process ${type} attachment: ${sanitizeErrorText(String(error))}`;
+      return { elements: [], warnings: [warning] };
     }
   }
 }
 
-async function formatFile(config: FileAttachmentConfig, hasTool: HasTool): Promise<string> {
+async function readFileAttachment(config: FileAttachmentConfig, hasTool: HasTool): Promise<Telling> {
   const { path, processingMode } = config;
   const fileName = config.fileName || path.slice(path.lastIndexOf("/") + 1) || "file";
   const mimeType = config.mimeType || detectMimeType(extname(fileName));
   const file = { ...config, fileName, mimeType };
-  const content = await (processingMode === "metadata" ? describeFile(file) : readWithinLimit(file, hasTool));
-  return AttachmentFormatterRegistry.getFormatter("file").format([{ type: "file", content }], {
-    fileName,
-    path,
-    mimeType,
-    processingMode,
-  });
+  const readsOnAt = (offset: number) => readOnInFile(config, hasTool, offset);
+  const whole = await (processingMode === "metadata" ? describeFile(file) : readWithinLimit(file, readsOnAt));
+  const read = (mostTokens: number): AttachmentContentItem[] => {
+    const { text: content, readsOn } = tellBeginning(beginningsOf(whole, readsOnAt), mostTokens);
+    return [{ type: "file", content, readsOn }];
+  };
+  const formatter = AttachmentFormatterRegistry.getFormatter("file");
+  return tellElement(read, (items) => formatter.format(items, { fileName, path, mimeType, processingMode }));
+}
+
+function readOnInFile({ nameToRead }: FileAttachmentConfig, hasTool: HasTool, offset: number): ReadsOn {
+  if (!nameToRead) return NOTHING_READS_ON;
+  return readOnBy(hasTool, "fs.workspace.read", `${nameToRead}, offset ${offset}`);
 }
 
 type NamedFile = FileAttachmentConfig & { readonly fileName: string };
@@ -193,7 +216,7 @@ async function describeFile({ path, fileName, mimeType }: NamedFile): Promise<st
 
 async function readWithinLimit(
   { path, fileName, mimeType, maxSize, processingMode }: NamedFile,
-  hasTool: HasTool,
+  readsOnAt: (offset: number) => ReadsOn,
 ): Promise<string> {
   const { size } = await stat(path);
   if (maxSize && size > maxSize) {
@@ -201,7 +224,7 @@ async function readWithinLimit(
   }
   const { text } = await readFileText({ buffer: await readFile(path), mimeType, fileName });
   return processingMode === "summary"
-    ? summarizeText(text, SUMMARY_CHARACTERS, readOnBy(hasTool, "fs.workspace.list", "without a workspaceId"))
+    ? summarizeText(text, SUMMARY_CHARACTERS, readsOnAt(SUMMARY_CHARACTERS / 2))
     : text;
 }
 

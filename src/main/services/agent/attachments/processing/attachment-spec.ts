@@ -1,3 +1,5 @@
+import type { ReadsOn } from "../../../vault-query/reading/tell-part.ts";
+
 export interface BlockAttachmentConfig {
   readonly blockId: string;
   readonly includeText: boolean;
@@ -20,6 +22,8 @@ export interface FileAttachmentConfig {
   readonly processingMode: "full" | "summary" | "metadata";
   /** In bytes. Zero stands for no limit. */
   readonly maxSize?: number | undefined;
+  /** How a model names it to `fs.workspace.read`, which gives it the rest of a long text. */
+  readonly nameToRead?: string | undefined;
 }
 
 export type ImageSource =
@@ -57,5 +61,7 @@ export interface AttachmentContentItem {
   readonly type: "text" | "metadata" | "file" | "image";
   readonly content: string;
   readonly mimeType?: string | undefined;
+  /** How the model gets the rest, where this is only the beginning. */
+  readonly readsOn?: ReadsOn | undefined;
   readonly metadata?: Readonly<Record<string, unknown>>;
 }

@@ -4,12 +4,12 @@ import { ServiceTokens } from "../../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { vaultDatabaseNames } from "../../../../database/vault-names.ts";
-import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
 import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.ts";
 import { READS_FOR_AI, toReadingScope } from "../../../reading-scope/reading-scope.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { readBeginningOfEntry } from "../../../vault-query/reading/read-entry.ts";
-import { type HasTool, type ReadsOn, readOnBy, tellPart } from "../../../vault-query/reading/tell-part.ts";
+import { type HasTool, type ReadsOn, readOnBy } from "../../../vault-query/reading/tell-part.ts";
+import { beginningsOf, type ToldText, tellBeginning } from "../../../vault-query/reading/tell-within-room.ts";
 import { isWithinTimeRange } from "../../memory/context/is-within-time-range.ts";
 import { projectResolvedBlock } from "../../memory/project-resolved-block.ts";
 import type { ContextOwner } from "../../memory/scope/find-owner-boundary-violations.ts";
@@ -20,16 +20,14 @@ export type ResolvedBlock = Pick<BlockWithDatastore["block"], "_id" | "content" 
 
 type BlockAttachment = AttachmentSpec<"block">;
 
-interface Room {
-  readonly mostChars: number;
+export interface BlockRoom {
   readonly hasTool: HasTool;
+  /** Of the text of each block. */
+  readonly mostTokens?: number | undefined;
 }
 
-/** What most models read of attachments, files among them. */
-const MOST_TOKENS = 24_000;
-/** A token is about four characters, and entries leave half of the room to files. */
-const CHARS_PER_TOKEN = 2;
-const LEAST_CHARS_PER_TOKEN = 3;
+/** What most models read at once of all that is attached. */
+export const MOST_TOKENS = 24_000;
 
 /** Reads blocks for a model. Those that the user keeps away from the AI are not there. */
 export class BlockResolver {
@@ -64,28 +62,17 @@ export class BlockResolver {
   resolveBatch(
     attachments: readonly BlockAttachment[],
     vaultId: string,
-    {
-      maxTokens = MOST_TOKENS,
-      hasTool,
-    }: { readonly maxTokens?: number | undefined; readonly hasTool: HasTool },
+    room: BlockRoom,
   ): Map<string, AttachmentContentItem[]> {
-    const blockIds = attachments.map(({ config }) => config.blockId);
-    const blocks = this.fetchBlocks(blockIds, vaultId);
-    // All blocks that are attached together share the room.
-    const mostChars = Math.floor((maxTokens * CHARS_PER_TOKEN) / attachments.length);
-    const room = { mostChars, hasTool };
-    const read = (block: ResolvedBlock) =>
-      maxTokens < MOST_TOKENS
-        ? this.#readWithinTokens(block, vaultId, room)
-        : this.#read(block, vaultId, room);
-    const contents = new Map<string, AttachmentContentItem[]>();
-    for (const { config } of attachments) {
+    const blocks = this.fetchBlocks(
+      attachments.map(({ config }) => config.blockId),
+      vaultId,
+    );
+    const found = attachments.flatMap(({ config }) => {
       const block = blocks.get(config.blockId);
-      if (!block) continue;
-      const text = config.includeText ? read(block) : "";
-      contents.set(config.blockId, describeBlock(block, config, text));
-    }
-    return contents;
+      return block ? [[config.blockId, this.describe(block, config, vaultId, room)] as const] : [];
+    });
+    return new Map(found);
   }
 
   resolveBlock(attachment: BlockAttachment, vaultId: string): AttachmentContentItem[] {
@@ -100,23 +87,30 @@ export class BlockResolver {
     }
   }
 
-  /** Each sign of Chinese can be a token, which only large models have room for. */
-  #readWithinTokens(block: ResolvedBlock, vaultId: string, room: Room): string {
-    const text = this.#read(block, vaultId, room);
-    const surplus = (estimateTokens(text) * LEAST_CHARS_PER_TOKEN) / room.mostChars;
-    if (surplus <= 1) return text;
-    return this.#read(block, vaultId, { ...room, mostChars: Math.floor(room.mostChars / surplus) });
+  /** What is known of a block, with as much of its text as there is room for. */
+  describe(
+    block: ResolvedBlock,
+    config: BlockAttachment["config"],
+    vaultId: string,
+    { hasTool, mostTokens = MOST_TOKENS }: BlockRoom,
+  ): AttachmentContentItem[] {
+    const read = (mostChars: number) => this.#readBeginning(block, vaultId, { mostChars, hasTool });
+    return describeBlock(block, config, config.includeText ? tellBeginning(read, mostTokens) : { text: "" });
   }
 
-  #read(block: ResolvedBlock, vaultId: string, { mostChars, hasTool }: Room): string {
+  #readBeginning(
+    block: ResolvedBlock,
+    vaultId: string,
+    { mostChars, hasTool }: { readonly mostChars: number; readonly hasTool: HasTool },
+  ) {
     const { _id, content } = block;
     const length = content?.length ?? 0;
     if (content && length > mostChars) {
-      return tellPart(content, { most: mostChars, readsOn: readsOnIn(_id, hasTool) });
+      return beginningsOf(content, () => readsOnIn(_id, hasTool))(mostChars);
     }
     const room = { reader: toReadingScope(true, undefined, vaultId), mostChars: mostChars - length };
-    const { text, goesOn, restAt } = readBeginningOfEntry(this.getVaultDb(vaultId), block, room);
-    return tellPart(text, { goesOn, readsOn: readsOnIn(_id, hasTool, restAt) });
+    const { restAt, ...beginning } = readBeginningOfEntry(this.getVaultDb(vaultId), block, room);
+    return { ...beginning, readsOn: readsOnIn(_id, hasTool, restAt) };
   }
 
   #fetch(blockIds: readonly string[], vaultId: string): BlockWithDatastore[] {
@@ -136,11 +130,11 @@ const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments"
 function describeBlock(
   { _id, ctime, metadata }: ResolvedBlock,
   { includeMetadata }: BlockAttachment["config"],
-  text: string,
+  { text: content, readsOn }: ToldText,
 ): AttachmentContentItem[] {
   const blockId = String(_id);
   const items: AttachmentContentItem[] = [];
-  if (text) items.push({ type: "text", content: text, metadata: { blockId, createdAt: ctime } });
+  if (content) items.push({ type: "text", content, readsOn, metadata: { blockId, createdAt: ctime } });
   if (includeMetadata && metadata) items.push(describeMetadata(blockId, metadata));
   return items;
 }

@@ -13,7 +13,7 @@ export function summarizeContent(
     if (type !== "text" || estimateTokens(content) <= maxTokens) return item;
     const beginning = takeToRead(content, { chars: content.length, tokens: maxTokens });
     const summary = `${beginning}\n[... summarized ...]`;
-    return { ...item, content: tellPart(summary, { goesOn: true, readsOn }) };
+    return { ...item, content: tellPart(summary, { goesOn: true, readsOn }), readsOn };
   });
 }
 

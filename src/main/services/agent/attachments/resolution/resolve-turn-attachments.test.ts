@@ -103,7 +103,8 @@ it("takes everything back when it is too much to read", async () => {
     { type: "block", blockId: addBlock("B") },
   ];
   const modelFileCapabilities = { ...CAPABILITIES, maxAttachmentTokens: 100 };
-  const turn = await resolve(refs, { modelFileCapabilities });
+  const endless = { processAttachments: async () => ({ formattedText: "x".repeat(400), tokenCount: 101 }) };
+  const turn = await resolve(refs, { modelFileCapabilities, processor: endless });
   expect(turn.errors).toMatchObject([
     {
       code: "too_many_tokens",

@@ -79,6 +79,7 @@ async function showOrRevoke(
     return NOTHING;
   }
   for (const warning of processed.metadata?.warnings ?? []) turn.failAsWhole("processor", warning);
+  turn.noteShortened(processed.shortened);
   return { text: processed.formattedText, images: processed.multiModalContent ?? [] };
 }
 

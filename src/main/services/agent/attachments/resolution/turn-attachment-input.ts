@@ -1,6 +1,6 @@
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
 import type { ModelFileCapabilities } from "../../../../../../shared/models/model-info.ts";
-import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
+import type { HasTool, ReadsOn } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentGrant, AttachmentOperation } from "../../memory/attachments/attachment-grant.ts";
 import type { AttachmentGrantService } from "../../memory/attachments/attachment-grant-service.ts";
 import type { SourceInventoryItem } from "../../memory/context/receipt/source-inventory-item.ts";
@@ -52,6 +52,8 @@ export interface PreparedAttachmentEntry
   readonly logicalPath?: string;
   readonly materializedPath?: string;
   readonly displayName?: string;
+  /** What gives the model the rest, where it was sent only the beginning. */
+  readonly readsOn?: ReadsOn;
 }
 
 export interface TurnAttachmentResolution {

@@ -1,6 +1,7 @@
 import type { AttachmentRef, PendingUpload } from "../../../../../../shared/agent/attachment-ref.ts";
 import type { ModelFileCapabilities } from "../../../../../../shared/models/model-info.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import type { ReadsOn } from "../../../vault-query/reading/tell-part.ts";
 import type { AttachmentGrant } from "../../memory/attachments/attachment-grant.ts";
 import type { AttachmentGrantRequest } from "../../memory/attachments/attachment-grant-service.ts";
 import { computeScopeLockHash } from "../../memory/scope/compute-scope-lock-hash.ts";
@@ -27,7 +28,7 @@ interface DecodedUpload extends Pick<PendingUpload, "fileName" | "mimeType"> {
 export class TurnAttachments {
   readonly errors: AttachmentResolutionError[] = [];
   readonly entries: PreparedAttachmentEntry[] = [];
-  /** What the model is to read. */
+  /** What the model is to read, one for each entry. */
   readonly specs: AttachmentSpec[] = [];
   grants: AttachmentGrant[] = [];
   workspace: AgentWorkspace | undefined;
@@ -66,6 +67,14 @@ export class TurnAttachments {
     code: ErrorCode = "processing_failed",
   ): void {
     this.errors.push({ code, referenceIndex: WHOLE_TURN, attachmentType, displayName: null, message });
+  }
+
+  /** Notes of what the model reads only the beginning. */
+  noteShortened(shortened: ReadonlyMap<AttachmentSpec, ReadsOn> = new Map()): void {
+    for (const [spec, readsOn] of shortened) {
+      const index = this.specs.indexOf(spec);
+      this.entries[index] = { ...this.entries[index]!, readsOn };
+    }
   }
 
   /** Takes everything back, as far as that is possible. */
@@ -159,6 +168,7 @@ export class TurnAttachments {
         now: this.#now,
       }));
     const path = `${rootPath}/${logicalPath}`;
+    const nameToRead = `workspaceId ${workspaceId}, logicalPath ${logicalPath}`;
     const display = ref.display || fileName;
     this.entries.push({
       ...describeGrant(grant),
@@ -169,7 +179,7 @@ export class TurnAttachments {
       materializedPath: path,
       displayName: display,
     });
-    this.specs.push(this.#describeUpload(ref, { path, display, fileName, mimeType }));
+    this.specs.push(this.#describeUpload(ref, { path, display, fileName, mimeType, nameToRead }));
   }
 
   #describeUpload(
@@ -179,16 +189,18 @@ export class TurnAttachments {
       readonly display: string;
       readonly fileName: string;
       readonly mimeType: string;
+      readonly nameToRead: string;
     },
   ): AttachmentSpec {
-    const { path, display, fileName, mimeType } = file;
+    const { path, display, fileName, mimeType, nameToRead } = file;
     if (ref.type === "image") {
       const { multiModal = true } = ref;
       return { type: "image", display, config: { source: { type: "path", path, mimeType }, multiModal } };
     }
     const { processingMode = "full" } = ref;
     const { maxFileSize: maxSize } = this.#capabilities;
-    return { type: "file", display, config: { path, fileName, mimeType, processingMode, maxSize } };
+    const config = { path, fileName, mimeType, processingMode, maxSize, nameToRead };
+    return { type: "file", display, config };
   }
 
   /** From an earlier attempt at the same answer. */

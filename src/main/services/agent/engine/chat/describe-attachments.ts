@@ -3,6 +3,7 @@ import {
   type MessageAttachment,
   toMessageAttachment,
 } from "../../../../../../shared/agent/message-attachment.ts";
+import { NOTHING_READS_ON } from "../../../vault-query/reading/tell-part.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
 
 /** What a conversation remembers of the things that went with a question, with the files that were kept of them. */
@@ -14,7 +15,13 @@ export function describeAttachments(
     return refs.map((ref) => ({ ...toMessageAttachment(ref), isTooMuch: true }));
   }
   return refs.map((ref, index) => {
-    const kept = entries.find(({ attachmentId }) => attachmentId === `attachment-${index + 1}`);
-    return { ...toMessageAttachment(ref), ...(kept && { grantId: kept.grantId }) };
+    const id = ref.type === "block" ? `block-${ref.blockId}` : `attachment-${index + 1}`;
+    const { grantId, readsOn } = entries.find(({ attachmentId }) => attachmentId === id) ?? {};
+    return {
+      ...toMessageAttachment(ref),
+      // Of an entry, no file is kept.
+      ...(grantId && ref.type !== "block" && { grantId }),
+      ...(readsOn && { canBeReadOn: readsOn !== NOTHING_READS_ON }),
+    };
   });
 }

@@ -1,5 +1,5 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
-import type { HasTool } from "../../../vault-query/reading/tell-part.ts";
+import { type HasTool, NOTHING_READS_ON } from "../../../vault-query/reading/tell-part.ts";
 import type { TurnAttachmentResolution } from "../../attachments/resolution/turn-attachment-input.ts";
 import type { ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";
@@ -78,7 +78,15 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
       parts,
     ),
   ]);
+  toolbox.tools.load(listReadingTools(attachments));
   return { model, scope, attachments, prompt, hasTool, ...toolbox };
+}
+
+/** What the model needs from the start, to read on in what was too long. */
+function listReadingTools(
+  { entries }: Pick<TurnAttachmentResolution, "entries"> = { entries: [] },
+): string[] {
+  return entries.flatMap(({ readsOn }) => (readsOn && readsOn !== NOTHING_READS_ON ? [readsOn.tool] : []));
 }
 
 /** The question remembers its files: they can be opened later, and go with it when it is asked again. */

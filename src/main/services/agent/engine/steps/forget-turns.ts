@@ -1,7 +1,7 @@
 import type { ModelMessage, SystemModelMessage } from "ai";
+import { findMostForEach } from "../../../../libs/find-most-for-each.ts";
 import { NOTHING_READS_ON, tellPart } from "../../../vault-query/reading/tell-part.ts";
 import { estimateMessageTokens } from "../../memory/context/tool-results/estimate-message-tokens.ts";
-import { findMostForEach } from "../../memory/context/tool-results/find-most-for-each.ts";
 import { toInjectedSummary } from "../../memory/history/injected-summary.ts";
 
 /** Less of a turn helps no model. */

@@ -1,9 +1,9 @@
 import type { ModelMessage, ToolResultPart } from "ai";
 import { takeToRead, takeWithin } from "../../../../../libs/estimate-tokens.ts";
+import { findMostForEach } from "../../../../../libs/find-most-for-each.ts";
 import { type ReadsOn, tellPart } from "../../../../vault-query/reading/tell-part.ts";
 import { canBeShortened } from "./can-be-shortened.ts";
 import { estimateContentPartTokens, toText } from "./estimate-message-tokens.ts";
-import { findMostForEach } from "./find-most-for-each.ts";
 
 /** How a model goes on with a tool's answer of which it reads only this beginning. */
 export type FindReadsOn = (answer: ToolResultPart, beginning: string) => ReadsOn;
