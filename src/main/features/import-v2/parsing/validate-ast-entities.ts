@@ -18,11 +18,13 @@ export function validateAstEntities(
     (entity) => isMediaEntity(entity) && (entity.source || entity.placement),
   );
   if (entities.length === 0) return [];
-  const urls = [...indexNodeUrlsByType(root).values()];
+  const urls = [...indexNodeUrlsByType(root)];
   const diagnostics = entities.flatMap((entity) => {
     const addresses = addressesOf(entity);
-    const hasNode = addresses.some((address) => urls.some((known) => known.has(address)));
-    return diagnose(entity, hasNode, addresses[0]) ?? [];
+    const types = urls.flatMap(([type, known]) =>
+      addresses.some((address) => known.has(address)) ? type : [],
+    );
+    return diagnose(entity, types, addresses[0]) ?? [];
   });
   for (const { message } of diagnostics) console.warn(`[ast-augmenter-validator] ${message}`);
   return diagnostics;
@@ -51,7 +53,7 @@ function addressesOf({ entity_properties }: ComponentEntity): string[] {
 
 function diagnose(
   entity: ComponentEntity,
-  hasNode: boolean,
+  nodeTypes: readonly string[],
   address: string | undefined,
 ): AstEntityDiagnostic | undefined {
   const { component_id: entityId, entity_type: entityType, source, placement } = entity;
@@ -59,11 +61,12 @@ function diagnose(
   const subject = `source protocol: ${entityType} entity "${entityId}" has ${side} but`;
   const isInContent = source ? source === "content" : placement === "inline";
   const isInMetadata = source ? source === "metadata" : placement === "appended";
-  if (isInContent && !hasNode) {
+  if (isInContent && nodeTypes.length === 0) {
     const message = `${subject} no matching AST node was found. The parser may have missed it.`;
     return { type: "content_entity_missing_ast_node", entityId, entityType, message };
   }
-  if (isInMetadata && hasNode) {
+  // The text may link to a file that stands beside it.
+  if (isInMetadata && nodeTypes.some((type) => type !== "link")) {
     const message = `${subject} a matching AST node already exists (url: ${address}). The augmenter will create a duplicate.`;
     return { type: "metadata_entity_has_ast_match", entityId, entityType, message };
   }

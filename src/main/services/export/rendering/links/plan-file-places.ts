@@ -10,7 +10,7 @@ import type { StoredFile } from "../../selection/stored-files.ts";
 import { placeOfLink } from "../../transform/place-of-link.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
 import { findStoredName } from "./link-targets.ts";
-import { RestoredFiles } from "./restored-files.ts";
+import { type NamedFile, RestoredFiles } from "./restored-files.ts";
 
 const FOLDER = "resources/";
 const LIST_FILES = `
@@ -66,7 +66,7 @@ const isTaken = async (place: string, name: string): Promise<boolean> =>
 
 function restoreFiles(tempDb: ExportTempDatabase): RestoredFiles {
   const restored = new RestoredFiles();
-  const named: { readonly link: string; readonly name: string }[] = [];
+  const named: NamedFile[] = [];
   for (const { content, metadata: json, path } of tempDb.raw
     .prepare<[], NamingBlock>(LIST_BLOCKS)
     .iterate()) {
@@ -74,14 +74,11 @@ function restoreFiles(tempDb: ExportTempDatabase): RestoredFiles {
     for (const written of listReferences({ content, metadata })) {
       const name = findStoredName(written, { content, metadata });
       if (name === undefined) continue;
-      if (written.isByName && !written.link.includes("/")) named.push({ link: written.link, name });
+      if (written.isByName && !written.link.includes("/"))
+        named.push({ storedName: name, link: written.link, notePath: path });
       else restored.restore(name, placeOfLink(written, path));
     }
   }
-  // A name finds its file wherever that lies.
-  for (const { link, name } of named) {
-    const place = placeOfLink({ link, isByName: true }, "");
-    if (!restored.hasNamed(name, place)) restored.restore(name, place);
-  }
+  restored.restoreNamed(named);
   return restored;
 }
