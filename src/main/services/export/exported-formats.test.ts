@@ -44,8 +44,14 @@ async function openVault(datasource: string) {
   const opened = await openExport();
   const { addBlock, vault, folder } = opened;
   vault.run("UPDATE datasource SET name = ?", datasource);
-  const add = (id: number, container: number | null, content: string, metadata: PlainRecord) => {
-    const { text, blocks, marks } = kestruneBlockParser(content, "markdown", metadata);
+  const add = (
+    id: number,
+    container: number | null,
+    written: string,
+    metadata: PlainRecord,
+    content = written,
+  ) => {
+    const { text, blocks, marks } = kestruneBlockParser(written, "markdown", metadata);
     addBlock(id, {
       container,
       content,
@@ -85,6 +91,21 @@ async function exportConversation(targetFormat: string, options?: ExportOptions)
   const name = exported.files.find((file) => !file.startsWith("resources/"))!;
   return { ...exported, name, text: exported.read(name) };
 }
+
+it.each([
+  ["markdown", "Pets are ~~not~~ allowed.md", /^# Pets are \\~\\~not\\~\\~ allowed\n$/],
+  ["html", "Pets are ~~not~~ allowed.html", /<h1[^>]*>Pets are <del>not<\/del> allowed</],
+  ["enex", "Pets are ~~not~~ allowed.enex", /<en-note>\s.*Pets are <(\w+)>not<\/\1> allowed/],
+  ["roam-json", "Pets are ~~not~~ allowed.json", /"string": "Pets are ~~not~~ allowed"/],
+])(
+  "has crossed out what somebody has, also in a text that is exported alone: %s",
+  async (format, name, text) => {
+    const { add, run } = await openVault("telegram");
+    add(1, null, "Pets are ~~not~~ allowed", {}, "Pets are not allowed");
+    const { read } = await run(format, { includeMetadata: false });
+    expect(read(name)).toMatch(text);
+  },
+);
 
 it("writes Markdown with the pictures beside it", async () => {
   const { outputPath, read, name, text } = await exportConversation("markdown");

@@ -43,3 +43,30 @@ it("gives an untouched folder of notes back line for line", async () => {
   expect([lastYear, now]).toEqual(["9 euros", "11 euros"]);
   expect(pages.read("Slips.html"), "as the window does").toMatch(/href="[^"]*Budget.html"/);
 });
+
+it("names notes that were chosen one by one as people know them", async () => {
+  const vault = await createTestVault();
+  const notes = { "a/todo.md": "Milk\n", "b/todo.md": "Bread\n", "log-20240501.md": "Rain\n" };
+  writeFiles(vault.folder, notes);
+  const chosen = Object.keys(notes).map((path) => join(vault.folder, path));
+  const { datastoreGuid } = await importInThread(vault, "markdown", chosen);
+  const { files } = await exportFromVault(vault, datastoreGuid!, "markdown");
+  expect(files).toEqual(["log-20240501.md", "todo (a).md", "todo (b).md"]);
+});
+
+it("gives each page of a graph a title of its own, and leads links there", async () => {
+  const vault = await createTestVault();
+  const folder = join(vault.folder, "notes");
+  writeFiles(folder, {
+    "2023/Trip/Plan.md": "Ferry\n",
+    "2024/Trip/Plan.md": "As in [2023](../../2023/Trip/Plan.md)\n",
+    "Home.md": "Next: [2024](2024/Trip/Plan.md)\n",
+  });
+  const { datastoreGuid } = await importInThread(vault, "markdown", folder);
+  const { files, read } = await exportFromVault(vault, datastoreGuid!, "roam-json");
+  const pages = files.flatMap((name) => JSON.parse(read(name)));
+  const textOf = (title: string) => pages.find((page) => page.title === title).children[0].string;
+  expect(textOf("Trip/Plan")).toBe("Ferry");
+  expect(textOf("Trip/Plan (2)")).toBe("As in [2023]([[Trip/Plan]])");
+  expect(textOf("Home")).toBe("Next: [2024]([[Trip/Plan (2)]])");
+});

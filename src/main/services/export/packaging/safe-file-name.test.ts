@@ -6,6 +6,7 @@ it.each([
   ["Notes of May", "Notes of May.md"],
   ["../../etc/passwd", "_.-..-etc-passwd.md"],
   ["a:b?\n", "a-b--.md"],
+  ["invoice\u202Efdp", "invoicefdp.md"],
   ["con", "_con.md"],
   ["Aux.2024", "_Aux.2024.md"],
   ["console", "console.md"],

@@ -1,13 +1,12 @@
+import { readText } from "../../../../../shared/reading/read-text.ts";
+import { writeText } from "../../../../../shared/reading/write-text.ts";
 import { isRecord } from "../../../../../shared/values.ts";
-import type { SourceBlockRow } from "../working-database/rows.ts";
+import type { RootRow } from "../working-database/rows.ts";
 import { firstCharacters } from "./first-characters.ts";
 import { isKnownByTitle } from "./is-known-by-title.ts";
-import { firstText, parseProjectionMetadata, plainTextOf } from "./projection/projection-metadata.ts";
+import { firstText, parseProjectionMetadata } from "./projection/projection-metadata.ts";
 
-export type TitledRow = Pick<
-  SourceBlockRow,
-  "_id" | "source_uid" | "content" | "metadata" | "annotations_text"
->;
+export type TitledRow = Omit<RootRow, "folder">;
 
 /** As long as note apps take it. */
 const WHOLE_TITLE = /^.{1,255}$/;
@@ -19,12 +18,16 @@ export function documentTitle(root: TitledRow, metadata = parseProjectionMetadat
   const { title, name, conversationTitle, conversation_title } = processedData;
   const given = firstText(title, name, conversationTitle, conversation_title, raw?.title, raw?.name);
   if (given !== undefined) return given.trim().replace(/\s*[\r\n]+\s*/g, " ");
-  const text = plainTextOf(root);
+  const text = writeAsTitle(root);
   if (WHOLE_TITLE.test(text)) return text;
   const [line = ""] = text.split(/[\r\n]/, 1);
   const beginning = firstCharacters(line.trim(), LONGEST_BEGINNING_CHARS);
   return beginning || titleWithoutText(root, raw?.entity);
 }
+
+/** What is crossed out or raised has its signs, as in the lists of the window. */
+export const writeAsTitle = (row: Omit<TitledRow, "_id" | "source_uid">): string =>
+  writeText(readText(row), { isLine: true });
 
 function titleWithoutText(root: TitledRow, entity: unknown): string {
   const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};

@@ -1,12 +1,13 @@
 import type { DocumentRow } from "../working-database/rows.ts";
+import { writeAsTitle } from "./document-title.ts";
 import { textOf } from "./exported-tree.ts";
-import { parseProjectionMetadata, plainTextOf } from "./projection/projection-metadata.ts";
+import { parseProjectionMetadata } from "./projection/projection-metadata.ts";
 
 interface TitleForm<Row> {
   /** The title as the format writes it. */
   readonly written?: string;
   readonly write?: (row: Row) => string;
-  /** How a text begins that the title repeats. One with links says more. */
+  /** How a text begins that the title may repeat. One with links says more. */
   readonly firstLine?: RegExp;
 }
 
@@ -15,9 +16,11 @@ const AROUND_TEXT = /^(?:#{1,6}(?: |$)|<(?:h\d|p)>)|<\/(?:h\d|p)>$/g;
 /** What comes with a text, such as a picture, stands below. */
 const FIRST_LINE = /^(?!.*\]\(|\[Media unavailable).*(?:\n+|$)/;
 
+const ESCAPED = /\\([!-/:-@[-`{-~])/g;
+
 /**
- * Documents have their titles at the top. The text of the root says only what the title doesn't, and a heading that repeats
- * it is left out. What lies below that takes its place.
+ * Documents have their titles at the top. The text of the root is left out if the title says all of it, marks included, and
+ * so is a heading that repeats it. What lies below that takes its place.
  */
 export function* leaveOutTitle<Row extends DocumentRow>(
   rows: Iterable<Row>,
@@ -31,7 +34,12 @@ export function* leaveOutTitle<Row extends DocumentRow>(
     if (depth === 0) {
       const text = write(row).trim();
       const rest = text.replace(firstLine, "");
-      const isRepeated = rest !== text && plainTextOf(row) === title;
+      const first = text
+        .slice(0, text.length - rest.length)
+        .trim()
+        .replace(AROUND_TEXT, "");
+      const isWhole = [first, first.replace(ESCAPED, "$1")].some((each) => [title, written].includes(each));
+      const isRepeated = first !== "" && isWhole && writeAsTitle(row) === title;
       yield isRepeated ? { ...row, content: rest, transformed_content: rest } : row;
       continue;
     }

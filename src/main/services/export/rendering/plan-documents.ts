@@ -3,14 +3,15 @@ import { chunksOf } from "../../../libs/chunks-of.ts";
 import { UniqueFileNames } from "../packaging/unique-file-names.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { isSameFormat } from "../transform/format-aliases.ts";
-import type { ExportTempDatabase } from "../working-database/export-temp-database.ts";
 import type { FolderRow, RootRow } from "../working-database/rows.ts";
 import { DocumentPaths } from "./document-paths.ts";
 import { generateNotePath } from "./generate-note-path.ts";
 import { planFilePlaces } from "./links/plan-file-places.ts";
+import { PageTitles } from "./page-titles.ts";
 import { TREE_FORMATS } from "./tree-formats.ts";
 
 const MARKDOWN = "markdown";
+const ROAM = "roam-json";
 const NATIVE_FORMAT = "kestrune";
 const ROOTS_AT_ONCE = 500;
 
@@ -23,18 +24,22 @@ export async function planDocuments(context: ExportStageContext): Promise<void> 
   const isGrouped = targetFormat === MARKDOWN && !isNote && artifactLayout !== "per-root";
   const keepsPlaces = isNote && !input.isSingleDocument;
   await tempDb.inOneTransaction(async () => {
-    if (!isGrouped) await placeDocuments(tempDb, keepsPlaces ? createNotePaths() : createPaths(context));
+    if (!isGrouped) await placeDocuments(context, keepsPlaces ? createNotePaths() : createPaths(context));
     if (!TREE_FORMATS[targetFormat]?.attachesFiles)
       await planFilePlaces(tempDb, { isRestoring: keepsPlaces, movesTo: input.movesTo });
   });
 }
 
 async function placeDocuments(
-  tempDb: ExportTempDatabase,
+  { tempDb, targetFormat }: ExportStageContext,
   findPath: (root: RootRow) => string,
 ): Promise<void> {
+  const titles = targetFormat === ROAM ? new PageTitles() : undefined;
   for (const ids of chunksOf(await tempDb.getRootBlockIds(), ROOTS_AT_ONCE)) {
-    tempDb.insertDocuments(tempDb.getRoots(ids).map((root) => ({ root_id: root._id, path: findPath(root) })));
+    const documents = tempDb
+      .getRoots(ids)
+      .map((root) => ({ root_id: root._id, path: findPath(root), title: titles?.take(root) }));
+    tempDb.insertDocuments(documents);
   }
 }
 

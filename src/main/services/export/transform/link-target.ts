@@ -28,6 +28,7 @@ interface LinkedPlace {
 
 export interface LinkedDocument extends LinkedPlace {
   readonly kind: "document";
+  /** Of its page in a graph. */
   readonly title: string;
 }
 

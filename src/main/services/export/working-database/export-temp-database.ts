@@ -196,7 +196,8 @@ export class ExportTempDatabase {
 
   /** In the order of their ids in the list. */
   getRoots(ids: readonly number[]): RootRow[] {
-    const sql = `SELECT block._id, source_uid, content, metadata, annotations_text, folder
+    const sql = `
+      SELECT block._id, source_uid, content, metadata, annotations_text, annotations_blocks, annotations_marks, folder
       FROM json_each(?) AS wanted CROSS JOIN source_blocks AS block ON block._id = wanted.value ORDER BY wanted.key`;
     return this.#db.all<RootRow>(sql, JSON.stringify(ids));
   }
@@ -211,8 +212,8 @@ export class ExportTempDatabase {
   }
 
   insertDocuments(documents: readonly PlannedPath[]): void {
-    const statement = this.raw.prepare("INSERT INTO documents (root_id, path) VALUES (?, ?)");
-    for (const { root_id, path } of documents) statement.run(root_id, path);
+    const statement = this.raw.prepare("INSERT INTO documents (root_id, path, title) VALUES (?, ?, ?)");
+    for (const { root_id, path, title } of documents) statement.run(root_id, path, title ?? null);
   }
 
   hasDocuments(): boolean {

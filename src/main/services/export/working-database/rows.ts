@@ -106,10 +106,10 @@ export interface ExportQueueRow {
 }
 
 /** What documents are named after. */
-export type RootRow = Pick<
-  SourceBlockRow,
-  "_id" | "source_uid" | "content" | "metadata" | "annotations_text" | "folder"
->;
+export type RootRow = Pick<SourceBlockRow, "_id" | "source_uid" | "content" | "metadata" | "folder"> &
+  Annotations;
+
+type Annotations = Pick<SourceBlockRow, "annotations_text" | "annotations_blocks" | "annotations_marks">;
 
 /** A container that isn't written itself: what lies in it has documents of its own. */
 export interface FolderRow {
@@ -123,6 +123,8 @@ export interface FolderRow {
 export interface PlannedPath {
   readonly root_id: number;
   readonly path: string;
+  /** By which a graph finds its page. */
+  readonly title?: string | undefined;
 }
 
 export interface TreeRow extends SourceBlockRow {
@@ -154,7 +156,6 @@ export type DocumentRow = Pick<
   | "depth"
   | "transformed_content"
   | "lossiness_score"
-> & {
-  /** Of the root alone. */
-  readonly annotations_text: string | null;
-};
+> &
+  // Those of the root alone.
+  Annotations;

@@ -58,7 +58,8 @@ export const WORKING_DATABASE_SCHEMA = `
 
   CREATE TABLE IF NOT EXISTS documents (
     root_id INTEGER PRIMARY KEY,
-    path TEXT NOT NULL
+    path TEXT NOT NULL,
+    title TEXT
   ) STRICT;
 
   CREATE TABLE IF NOT EXISTS stored_files (

@@ -23,7 +23,9 @@ export const SELECT_TRANSFORMED_TREE = `${TREE}
 // Annotations take more room than the text itself, and only the title needs them.
 const selectDocument = (depth: string) => `
   SELECT block._id, source_uid, content, metadata, ${depth} AS depth, transformed_content, lossiness_score,
-    IIF(${depth} = 0, annotations_text, NULL) AS annotations_text, container, block.sequence, ctime, mtime`;
+    IIF(${depth} = 0, annotations_text, NULL) AS annotations_text,
+    IIF(${depth} = 0, annotations_blocks, NULL) AS annotations_blocks,
+    IIF(${depth} = 0, annotations_marks, NULL) AS annotations_marks, container, block.sequence, ctime, mtime`;
 
 export const SELECT_DOCUMENT = `${TREE} ${selectDocument("tree.depth")}
   FROM tree CROSS JOIN source_blocks AS block ON block._id = tree._id

@@ -12,6 +12,8 @@ const row = (_id: number, depth: number, content: string, metadata: object = {})
   transformed_content: null,
   lossiness_score: 0,
   annotations_text: null,
+  annotations_blocks: null,
+  annotations_marks: null,
   ctime: null,
   mtime: null,
   metadata: JSON.stringify(metadata),
@@ -28,7 +30,11 @@ it("gives headings and numbered lists back to the graph from which they came", (
     row(4, 1, "Oslo", { heading: 1 }),
   ];
   let text = "";
-  renderRoamJson({ root, rows, footnotes: [] }, { write: (piece) => (text += piece) });
+  renderRoamJson(
+    { root, rows, footnotes: [] },
+    { write: (piece) => (text += piece) },
+    { titleOf: () => "Trips" },
+  );
   expect(JSON.parse(text)).toEqual([
     {
       title: "Trips",

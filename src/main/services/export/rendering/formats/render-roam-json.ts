@@ -6,6 +6,7 @@ import { type ExportedTree, textOf } from "../exported-tree.ts";
 import { headingLevelOf } from "../heading-level-of.ts";
 import { leaveOutTitle } from "../leave-out-title.ts";
 import { linkLeftFiles } from "../links/link-left-files.ts";
+import type { LinkTargets } from "../links/link-targets.ts";
 import { nestItems } from "../nest-items.ts";
 import { rowsToShow } from "../rows-to-show.ts";
 import type { TextOutput } from "../text-file.ts";
@@ -15,10 +16,14 @@ const LOWEST_HEADING = 3;
 const KEPT_FIELD = /"(?::block\/)?heading"|"(?::children\/)?view-type"/;
 
 /** A list with one page. The root is the page itself. */
-export function renderRoamJson(tree: ExportedTree, output: TextOutput): void {
+export function renderRoamJson(
+  tree: ExportedTree,
+  output: TextOutput,
+  targets: Pick<LinkTargets, "titleOf">,
+): void {
   const { root, footnotes } = tree;
   const title = titlePage(root);
-  output.write(`[\n  {\n    "title": ${JSON.stringify(title)},\n    "children": [`);
+  output.write(`[\n  {\n    "title": ${JSON.stringify(targets.titleOf(root._id))},\n    "children": [`);
   const blocks = new BlockWriter(output);
   for (const row of linkLeftFiles(leaveOutTitle(nestItems(rowsToShow(tree)), title), tree.files)) {
     const text = row.quotes ? quoteForRoam(textOf(row)) : textOf(row);

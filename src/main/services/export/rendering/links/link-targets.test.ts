@@ -70,8 +70,8 @@ it.each<[string, string?, PlainRecord?]>([
 );
 
 it("knows what a link leads to, whatever its source calls that", async () => {
-  const { find } = await openNotes("html");
-  const home = { kind: "document", path: "./Home.html", title: "Home" };
+  const { find } = await openNotes("roam-json");
+  const home = { kind: "document", path: "./Home.json", title: "Home" };
   const links: WrittenLink[] = [
     { link: "../Home.md#top" },
     { link: "Home", isByName: true },

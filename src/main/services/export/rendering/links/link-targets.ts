@@ -16,7 +16,6 @@ import { placeOfLink, toPath } from "../../transform/place-of-link.ts";
 import { isNameOf } from "../../transform/rules/named-note.ts";
 import type { LinkingBlock } from "../../transform/transform-context-factory.ts";
 import type { ExportTempDatabase } from "../../working-database/export-temp-database.ts";
-import { titlePage } from "../title-page.ts";
 
 // Imported folders know the places of their files by the folders in which these lie.
 const SELECT_PAGES = `
@@ -27,6 +26,7 @@ const SELECT_PAGES = `
 const SELECT_PAGE = `${SELECT_PAGES} WHERE documents.root_id = ?`;
 const FIND_BLOCK = `
   SELECT source_uid AS uid FROM source_blocks INDEXED BY idx_source_blocks_root WHERE root_id = ? AND source_uid = ?`;
+const SELECT_TITLE = "SELECT title FROM documents WHERE root_id = ?";
 const SELECT_PLACES = "SELECT path FROM file_places WHERE name = ? ORDER BY path";
 
 interface Page {
@@ -89,9 +89,14 @@ export class LinkTargets {
     return page && this.#leadTo(page, written, from);
   }
 
+  /** Of the page that a root has in a graph. Empty in other formats. */
+  titleOf(rootId: number): string {
+    return this.#tempDb.execute<{ title: string | null }>(SELECT_TITLE, [rootId])[0]?.title ?? "";
+  }
+
   #leadTo(page: Page, written: WrittenLink, from: LinkingDocument): ExportedTarget {
     const path = posix.relative(posix.dirname(from.path), page.path);
-    const tempDb = this.#tempDb;
+    const titleOf = () => this.titleOf(page.rootId);
     return {
       kind: "document",
       path: path.startsWith("../") ? path : `./${path}`,
@@ -99,7 +104,7 @@ export class LinkTargets {
       isFound: leadsTo(page, written, from),
       // Few formats want it.
       get title() {
-        return titlePage(tempDb.getRoots([page.rootId])[0]!);
+        return titleOf();
       },
     };
   }
@@ -198,10 +203,13 @@ export class LinkTargets {
 
 /** Whether the link finds the page as it is written. */
 function leadsTo({ uid, name, path }: Page, { link, isByName }: WrittenLink, from: LinkingDocument): boolean {
-  const written = withoutEnding(isByName ? link.replace(/#.*$/s, "") : toPath(link));
   const place = withoutEnding(path);
-  if (!isByName)
-    return [posix.normalize(written), posix.join(posix.dirname(from.path), written)].includes(place);
+  if (!isByName) {
+    const written = toPath(link);
+    const places = [posix.normalize(written), posix.join(posix.dirname(from.path), written)];
+    return places.map(withoutEnding).includes(place);
+  }
+  const written = withoutEnding(link.replace(/#.*$/s, ""));
   if (written.includes("/")) return place.endsWith(written);
   // It may be one of several names that the note has.
   return [uid, name].some((known) => withoutEnding(posix.basename(known)) === posix.basename(place));

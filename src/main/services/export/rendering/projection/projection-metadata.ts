@@ -1,7 +1,4 @@
 import { isRecord, type PlainRecord, parseRecord } from "../../../../../../shared/values.ts";
-import type { SourceBlockRow } from "../../working-database/rows.ts";
-
-const BLOCK_MARKER = "\uFFFC";
 
 /** What the import has told of a block. */
 export interface ProjectionRootMetadata {
@@ -28,14 +25,6 @@ export function describeMetadata(raw: PlainRecord | null = null): ProjectionRoot
     datasource: firstText(processedData.datasource, datasource),
     blockType: firstText(processedData.blockType, processedData.block_type, blockType),
   };
-}
-
-/** As people read it, without any marks. */
-export function plainTextOf({
-  annotations_text,
-  content,
-}: Pick<SourceBlockRow, "annotations_text" | "content">): string {
-  return (annotations_text || content).replaceAll(BLOCK_MARKER, "").trim();
 }
 
 /** The first of these that is a text and not blank. */
