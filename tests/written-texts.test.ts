@@ -65,7 +65,10 @@ it("A person has an entry summed up on this computer, and translated by a servic
   await ada.read("Nothing leaves this computer");
   await ada.click("button", "Sum up");
   await ada.read("Ships are counted.");
+  await ada.click("button", "Keep");
+  await ada.find("button", "Kept");
   await ada.click("button", "Close");
+  await ada.find("treeitem", /^Ships are counted/);
 
   await openSecureStorage(ada.page);
   const token = { userInitiated: true, service: "openai", token: "sk-of-ada" };

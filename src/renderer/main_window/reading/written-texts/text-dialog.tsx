@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { Copy } from "lucide-react";
+import { Copy, Save } from "lucide-react";
 import { useEffect, useRef } from "react";
 import {
   MOST_ENTRIES_AT_ONCE,
@@ -25,7 +25,7 @@ import { ANY_ENTRY, type DatasourceKind } from "../../sources/datasource-kinds.t
 import type { ChosenEntries } from "../chosen-entries.ts";
 import { MissingWriter } from "./missing-writer.tsx";
 import { type TextTaskId, textRequest } from "./text-request.ts";
-import { type WrittenTexts, writeTexts } from "./write-texts.ts";
+import { keepTexts, type WrittenTexts, writeTexts } from "./write-texts.ts";
 import { WriterChoice } from "./writer-choice.tsx";
 
 const TASKS = [
@@ -74,6 +74,7 @@ function TextsFor({ entries, task }: TextsForProps) {
     [task, plan?.writer],
   );
   const written = writing.data as WrittenTexts | undefined;
+  const keeping = useSubmission((texts: WrittenTexts) => keepTexts(task, texts), task);
   const { verb } = TASKS.find(({ value }) => value === task)!;
   const isReady = plan?.writer.kind === "remote" || plan?.writer.isReady;
   return (
@@ -85,6 +86,16 @@ function TextsFor({ entries, task }: TextsForProps) {
           {written && (
             <Button icon={Copy} onClick={() => void copy(written.texts.map(({ content }) => content))}>
               Copy
+            </Button>
+          )}
+          {written && !written.isKept && (
+            <Button
+              icon={Save}
+              busy={keeping.isPending}
+              disabled={keeping.isSuccess}
+              onClick={() => keeping.mutate(written)}
+            >
+              {keeping.isSuccess ? "Kept" : "Keep"}
             </Button>
           )}
           <Button onClick={close}>{writing.isPending ? "Stop" : written ? "Close" : "Cancel"}</Button>
@@ -102,7 +113,10 @@ function TextsFor({ entries, task }: TextsForProps) {
       }
     >
       {written ? (
-        <Texts {...written} />
+        <>
+          <Texts {...written} />
+          {keeping.isError && <Problem what="Not everything was kept." error={keeping.error} />}
+        </>
       ) : (
         <div className="flex flex-col gap-4 pb-1">
           <Segments label="What is written" value={task} options={TASKS} onChange={chooseTask} />

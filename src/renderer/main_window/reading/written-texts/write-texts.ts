@@ -13,6 +13,8 @@ export interface WrittenTexts {
   readonly texts: readonly { readonly id: number; readonly title: string; readonly content: string }[];
   /** Why there are no others, entry by entry. */
   readonly reasons: readonly string[];
+  /** Whether they are in the vault by now. */
+  readonly isKept: boolean;
 }
 
 const LOOK_AGAIN_MS = 500;
@@ -46,7 +48,15 @@ export async function writeTexts(
       title: titles[blockIds.indexOf(id)] ?? "",
     })),
     reasons,
+    isKept: jobId !== undefined,
   };
+}
+
+/** Puts texts into the vault that were only handed back. */
+export async function keepTexts(actionId: string, { texts }: Pick<WrittenTexts, "texts">): Promise<void> {
+  for (const { id: sourceBlockId, content: outputText } of texts) {
+    await runAction("augment.promote", { sourceBlockId, actionId, outputText });
+  }
 }
 
 async function waitForTexts(jobId: string, signal: AbortSignal): Promise<Written> {
