@@ -88,4 +88,15 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.find("link", "Agenda");
   await ada.click("button", "Always show");
   await ada.page.waitForSelector("section[aria-label=Text] img");
+
+  const showBetween = (from: string, to: string) =>
+    ada.page.evaluate((period) => {
+      const [source] = /^#\/browse\/\d+/.exec(window.location.hash)!;
+      window.location.hash = `${source}?${period}`;
+    }, `from=${from}&to=${to}`);
+  await showBetween("2024-03-01", "2024-03-31");
+  await ada.find("treeitem", /^Choir/);
+  await ada.see("March 2024");
+  await showBetween("2030-01-01", "");
+  await ada.read("Nothing here takes place in this time.");
 });

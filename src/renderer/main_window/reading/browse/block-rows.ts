@@ -11,7 +11,6 @@ import type { UiTreeBlock } from "../../../../../shared/data-grid/ui-tree-block.
 import { ask } from "../../bridge/ask.ts";
 import { digest } from "../../bridge/digest.ts";
 import { queryRows, type RowQuery } from "../../queries/query-rows.ts";
-import { timeFieldOf } from "./month-marks.ts";
 import { PagedRows, type RowId, type RowSource } from "./paged-rows.ts";
 
 export interface BlockList {
@@ -57,11 +56,16 @@ export function treeRows(list: BlockList, parentId: RowId | null = null): RowSou
   };
 }
 
+const TITLES_OF_UNDATED: Readonly<Record<string, string>> = {
+  editedTime: "titleWithoutEditedTime",
+  createdTime: "titleWithoutCreatedTime",
+};
+
 /** What has no date comes last, by title. */
 function withUndatedLast(sorts: readonly UiSort[]): readonly UiSort[] {
-  const field = { editedTime: "titleWithoutEditedTime", createdTime: "titleWithoutCreatedTime" };
-  const timeField = timeFieldOf(sorts);
-  return timeField ? [{ field: field[timeField], direction: "asc" }, ...sorts] : sorts;
+  const [first] = sorts;
+  const field = first && TITLES_OF_UNDATED[first.field];
+  return field ? [{ field, direction: "asc" }, ...sorts] : sorts;
 }
 
 /** All blocks that pass the filters, whatever holds them. */

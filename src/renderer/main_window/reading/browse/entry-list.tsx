@@ -31,7 +31,7 @@ import { DrawnRows } from "./drawn-rows.tsx";
 import { ENTRY_ORDERS, type EntryOrder } from "./entry-order.ts";
 import { EntryRow } from "./entry-row.tsx";
 import { MonthBar } from "./month-bar.tsx";
-import { MonthMarks, nameMonth, type TimeField, timeFieldOf } from "./month-marks.ts";
+import { MonthMarks, nameMonth, type TimeField, timeFieldOf, timeIn } from "./month-marks.ts";
 import { NewRows } from "./new-rows.tsx";
 import { OpenedFolders } from "./opened-folders.ts";
 import type { RowId } from "./paged-rows.ts";
@@ -61,15 +61,13 @@ interface EntryListProps {
   readonly order: EntryOrder;
   /** The way from the top to the entry that is open. */
   readonly openPath: readonly RowId[] | undefined;
-  /** All that it lists comes from a source of mails. */
-  readonly isOfMails: boolean;
+  /** By which it goes. */
+  readonly ownTime: TimeField;
 }
 
 /** Conversations, notes, files: what a source, or all of them, consist of. */
-export function EntryList({ route, order, openPath, isOfMails }: EntryListProps) {
+export function EntryList({ route, order, openPath, ownTime }: EntryListProps) {
   const { id: database } = useVault();
-  // Mail programs note that a mail was changed when it was only read or moved.
-  const ownTime = isOfMails ? "createdTime" : "editedTime";
   const sorts = ENTRY_ORDERS[order].sorts.map(({ field, direction }) => ({
     field: field === "editedTime" ? ownTime : field,
     direction,
@@ -81,7 +79,8 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
     : [];
   const times = toTimeFilters(route, ownTime);
   const conditions = [...words, ...times];
-  const isFlat = times.length > 0 && words.length === 0;
+  const isOfAppointments = ownTime === "startDate";
+  const isFlat = times.length > 0 && (words.length === 0 || isOfAppointments);
   const filters = [...(isFlat ? [ENTRIES, WITHOUT_FOLDERS] : [NAVIGATION]), ...scope, ...conditions];
   const list = useRowTree<Entry>(`entries ${JSON.stringify([filters, sorts])}`, () => {
     const blocks = { database, filters, sorts };
@@ -95,7 +94,10 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
       </div>
     );
   }
-  if (tree.total === 0) return <NothingListed route={route} isFiltered={conditions.length > 0} />;
+  if (tree.total === 0) {
+    const inTime = isOfAppointments ? "takes place in this time" : "was edited in this time";
+    return <NothingListed route={route} isFiltered={conditions.length > 0} inTime={inTime} />;
+  }
   return (
     <Entries
       key={list.key}
@@ -108,8 +110,7 @@ export function EntryList({ route, order, openPath, isOfMails }: EntryListProps)
   );
 }
 
-interface EntriesProps extends Pick<EntryListProps, "route" | "openPath"> {
-  readonly ownTime: TimeField;
+interface EntriesProps extends Pick<EntryListProps, "route" | "openPath" | "ownTime"> {
   readonly list: ShownList<Entry>;
   /** By which the list is ordered, if by any. */
   readonly timeField: TimeField | undefined;
@@ -123,7 +124,7 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
   const shownTime = timeField ?? ownTime;
   // At the top, months above the rows go by the order of the list.
   const timeOf = (row: Entry, depth: number) =>
-    depth > 0 && shownTime === "editedTime" ? writtenTime(row) : row[shownTime];
+    depth > 0 && shownTime === "editedTime" ? toLocalDay(writtenTime(row).getTime()) : timeIn(row, shownTime);
   // biome-ignore lint/correctness/useExhaustiveDependencies: they belong to one reading of the list
   const marks = useMemo(() => new MonthMarks(), [tree]);
   if (timeField) marks.see(timesOf(tree, timeField));
@@ -264,8 +265,8 @@ function Entries({ list, route, openPath, ownTime, timeField }: EntriesProps) {
                   row={row}
                   rowHeight={ROW_HEIGHT}
                   id={`${id}-${index}`}
-                  month={headingHeight > 0 && row ? nameMonth(row[shownTime]) : undefined}
-                  time={row && toLocalDay(timeOf(row, placed.depth).getTime())}
+                  month={headingHeight > 0 && row ? nameMonth(timeIn(row, shownTime)) : undefined}
+                  time={row && timeOf(row, placed.depth)}
                   depth={placed.depth}
                   place={placed.offset}
                   siblings={placed.siblings}
@@ -337,7 +338,14 @@ function useTypeAhead(tree: RowTree<Entry>, active: number) {
   return Object.assign(find, { isTyping });
 }
 
-function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: boolean }) {
+interface NothingListedProps {
+  readonly route: BrowseRoute;
+  readonly isFiltered: boolean;
+  /** What entries would do to be listed: "takes place in this time". */
+  readonly inTime: string;
+}
+
+function NothingListed({ route, isFiltered, inTime }: NothingListedProps) {
   if (!isFiltered) {
     return (
       <EmptyState icon={Inbox} title="Nothing here yet">
@@ -347,7 +355,7 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
   }
   const conditions = [
     ...(route.filter ? [`contains “${route.filter}”`] : []),
-    ...(route.from || route.to ? ["was edited in this time"] : []),
+    ...(route.from || route.to ? [inTime] : []),
   ];
   return (
     <EmptyState
@@ -365,5 +373,5 @@ function NothingListed({ route, isFiltered }: { route: BrowseRoute; isFiltered: 
 }
 
 function* timesOf(tree: RowTree<Entry>, timeField: TimeField) {
-  for (const [offset, row] of tree.loadedRoots()) yield [offset, row[timeField].getTime()] as const;
+  for (const [offset, row] of tree.loadedRoots()) yield [offset, timeIn(row, timeField)] as const;
 }

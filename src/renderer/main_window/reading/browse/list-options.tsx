@@ -23,10 +23,12 @@ interface ListOptionsProps {
   readonly route: BrowseRoute;
   readonly order: EntryOrder;
   readonly onOrder: (order: EntryOrder) => void;
+  /** Their time is that of the appointments. */
+  readonly isOfCalendars: boolean;
 }
 
 /** The order of the list, and the time that it covers. */
-export function ListOptions({ route, order, onOrder }: ListOptionsProps) {
+export function ListOptions({ route, order, onOrder, isOfCalendars }: ListOptionsProps) {
   const { from, to } = route;
   const hasPeriod = from !== "" || to !== "";
   const setPeriod = (period: { from?: string; to?: string }) => changeView(route, period);
@@ -42,7 +44,7 @@ export function ListOptions({ route, order, onOrder }: ListOptionsProps) {
           {({ id }) => <Select id={id} value={order} options={ORDERS} onChange={onOrder} />}
         </Labelled>
         <fieldset className="flex flex-col gap-2">
-          <legend className="mb-1.5 font-medium">Edited</legend>
+          <legend className="mb-1.5 font-medium">{isOfCalendars ? "Takes place" : "Edited"}</legend>
           <div className="flex gap-2">
             <TextField
               label="From"

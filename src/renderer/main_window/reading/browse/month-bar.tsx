@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import type { Store } from "../../bridge/store.ts";
 import type { Entry } from "./block-rows.ts";
-import { nameMonth, type TimeField } from "./month-marks.ts";
+import { nameMonth, type TimeField, timeIn } from "./month-marks.ts";
 import type { RowTree } from "./row-tree.ts";
 import type { RowPlace } from "./row-window.ts";
 
@@ -18,7 +18,7 @@ export function MonthBar({ tree, place, height, timeField }: MonthBarProps) {
   const name = useSyncExternalStore(place.subscribe, () => {
     const placed = tree.at(place.value.index);
     if (!placed) return "";
-    if (placed.parentId === null) return placed.row ? nameMonth(placed.row[timeField]) : "";
+    if (placed.parentId === null) return placed.row ? nameMonth(timeIn(placed.row, timeField)) : "";
     const parent = tree.at(tree.indexOf(placed.parentId) ?? -1)?.row;
     return parent ? titleOf(parent) : "";
   });

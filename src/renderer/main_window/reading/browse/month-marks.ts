@@ -1,13 +1,23 @@
+import { toEventTime } from "../../../../../shared/calendar/event-time.ts";
+import type { UiBlock } from "../../../../../shared/data-grid/ui-block.ts";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { formatMonth } from "../../formats/times.ts";
 
-/** By which a list can be ordered. */
-export type TimeField = "editedTime" | "createdTime";
+/** By which a list can be ordered. Lists of appointments go by when they begin. */
+export type TimeField = "editedTime" | "createdTime" | "startDate";
+
+const TIME_FIELDS: readonly string[] = ["editedTime", "createdTime", "startDate"] satisfies TimeField[];
 
 /** By which a list is ordered, if by any. */
 export const timeFieldOf = ([sort]: readonly UiSort[]): TimeField | undefined =>
-  sort?.field === "editedTime" || sort?.field === "createdTime" ? sort.field : undefined;
+  sort && TIME_FIELDS.includes(sort.field) ? (sort.field as TimeField) : undefined;
+
+/** The time here, 0 where there is none. */
+export function timeIn(row: UiBlock, field: TimeField): number {
+  if (field !== "startDate") return toLocalDay(row[field].getTime());
+  return row.startDate === undefined ? 0 : toEventTime(row.startDate, row.dateFields, row.metadata);
+}
 
 /** The month of what has no date. */
 const NONE = Number.NEGATIVE_INFINITY;
@@ -49,10 +59,9 @@ const isDate = (time: number): boolean => time !== 0;
 
 function monthOf(time: number): number {
   if (!isDate(time)) return NONE;
-  const date = new Date(toLocalDay(time));
+  const date = new Date(time);
   return date.getFullYear() * 12 + date.getMonth();
 }
 
 /** "March 2024". */
-export const nameMonth = (time: Date): string =>
-  isDate(time.getTime()) ? formatMonth(toLocalDay(time.getTime())) : "Without a date";
+export const nameMonth = (time: number): string => (isDate(time) ? formatMonth(time) : "Without a date");

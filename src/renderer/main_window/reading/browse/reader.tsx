@@ -18,6 +18,7 @@ import { EntryList } from "./entry-list.tsx";
 import { ENTRY_ORDERS, type EntryOrder, useEntryOrder } from "./entry-order.ts";
 import { FilterField } from "./filter-field.tsx";
 import { ListOptions } from "./list-options.tsx";
+import type { TimeField } from "./month-marks.ts";
 import { listWidth, PaneDivider } from "./pane-divider.tsx";
 import { focusList, useListFocus } from "./use-list-focus.ts";
 
@@ -38,7 +39,11 @@ export function Reader({ route, datastore }: ReaderProps) {
   // A block inside a folder belongs to its note or file, not to all that the folder holds.
   const entry = path && documentOf(path);
   const documentId = at === undefined ? rootId : path && (entry?._id ?? rootId);
-  const [entryName, entryNames] = route.isAll || !datastore ? ANY_ENTRY : nameListed(datastore);
+  // None: the list shows entries of all kinds.
+  const datasourceName = route.isAll ? undefined : datastore?.datasourceName;
+  const ownTime = timeOfListed(route, datasourceName);
+  const [entryName, entryNames] =
+    datasourceName === undefined ? ANY_ENTRY : nameListed(datasourceName, ownTime);
   const leaveText = useListFocus(route);
   const openPath = path?.slice(0, path.indexOf(entry!) + 1).map(({ _id }) => _id);
   useCommands([
@@ -74,15 +79,15 @@ export function Reader({ route, datastore }: ReaderProps) {
             onChange={(filter) => changeView(route, { filter })}
             onLeave={focusList}
           />
-          <ListOptions route={route} order={order} onOrder={setOrder} />
-        </div>
-        <div className="min-h-0 flex-1">
-          <EntryList
+          <ListOptions
             route={route}
             order={order}
-            openPath={openPath}
-            isOfMails={!route.isAll && isMailbox(datastore?.datasourceName ?? "")}
+            onOrder={setOrder}
+            isOfCalendars={isOfCalendars(datasourceName)}
           />
+        </div>
+        <div className="min-h-0 flex-1">
+          <EntryList route={route} order={order} openPath={openPath} ownTime={ownTime} />
         </div>
       </section>
       <div className="hidden @3xl:contents">
@@ -118,7 +123,19 @@ export function Reader({ route, datastore }: ReaderProps) {
 }
 
 /** What stands at the top of a source's list. */
-const nameListed = ({ datasourceName }: UiDatastore): DatasourceKind["entry"] =>
-  CALENDARS.kinds.includes(datasourceName) ? ["calendar", "calendars"] : kindOf(datasourceName).entry;
+const nameListed = (datasourceName: string, ownTime: TimeField): DatasourceKind["entry"] =>
+  isOfCalendars(datasourceName) && ownTime !== "startDate"
+    ? ["calendar", "calendars"]
+    : kindOf(datasourceName).entry;
+
+const isOfCalendars = (datasourceName = ""): boolean => CALENDARS.kinds.includes(datasourceName);
+
+/** The time by which a list goes. */
+function timeOfListed({ from, to }: BrowseRoute, datasourceName = ""): TimeField {
+  // Mail programs note that a mail was changed when it was only read or moved.
+  if (isMailbox(datasourceName)) return "createdTime";
+  // Whoever asks for a time means the appointments, and not their calendars.
+  return isOfCalendars(datasourceName) && (from || to) ? "startDate" : "editedTime";
+}
 
 const articleOf = (word: string): string => (/^[aeiou]/.test(word) ? "an" : "a");
