@@ -13,6 +13,7 @@ import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts
 import { listBeginnings } from "./entry-beginnings.ts";
 import { FOLDER_FIELD, findByFolder } from "./folder-filter.ts";
 import { buildWordsCondition, WORDS_FIELD } from "./found-entries.ts";
+import { findPhrase, PHRASE_FIELD } from "./found-phrase.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
 import { listThread } from "./post-thread.ts";
@@ -59,6 +60,7 @@ const LISTING_FIELDS = [
   WITHIN_FIELD,
   WITHOUT_FOLDERS_FIELD,
   WORDS_FIELD,
+  PHRASE_FIELD,
 ];
 
 /** An index of times of creation tells these without a look at the block. */
@@ -148,6 +150,7 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
   const { field } = filter;
   if (field === FOLDER_FIELD) return buildFolderParts(db, filter, others);
   if (field === WORDS_FIELD) return buildWordsParts(db, filter, others);
+  if (field === PHRASE_FIELD) return buildPhraseParts(db, filter, others);
   if (field === "navTreeOnly") return { filter, condition: sql`(${sql.raw(NAVIGATION_CONDITION)})` };
   if (field === "conversationOf") return buildListParts(filter, listConversation(db, Number(filter.value)));
   if (field === "threadOf") return buildListParts(filter, listThread(db, Number(filter.value)));
@@ -221,6 +224,14 @@ function buildWordsParts(db: QueryConnection, filter: UiFilter, others: readonly
     .filter(({ field }) => field === "datastore");
   const scope = buildWhereClause(BLOCK_ENTITY.table, datastores, BLOCK_ENTITY.allowedColumns);
   return { filter, condition: buildWordsCondition(db, filter, scope) };
+}
+
+function buildPhraseParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
+  const document = others.find(({ field }) => field === WITHIN_FIELD);
+  return buildListParts(
+    filter,
+    findPhrase(db, filter, document && buildSearch(buildTreeParts(db, document))),
+  );
 }
 
 function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {

@@ -24,6 +24,8 @@ export interface BlockSearch {
   readonly expression: string;
   /** What else a block of `block` must be like. */
   readonly scope: MaybeCondition;
+  /** Between which ids all blocks of the scope lie, which spares the index most others. */
+  readonly ids?: { readonly first: number; readonly last: number };
   /** Whether the scope is about nothing but datastores. */
   readonly isByDatastore?: boolean;
   /** Datastores of which nothing is found any more. */
@@ -227,10 +229,11 @@ function isWantedMatch({ raw }: QueryConnection, search: BlockSearch): SqlCondit
 
 /** For a row of the index. */
 export function isInScope(search: Omit<BlockSearch, "expression">): MaybeCondition {
-  const { scope, isByDatastore } = search;
+  const { scope, ids, isByDatastore } = search;
   // The index spares a look at each block.
   const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
   return allOf([
+    ids && sql<never>`fts_block.rowid BETWEEN ${ids.first} AND ${ids.last}`,
     scope && sql<never>`EXISTS (SELECT 1 FROM ${blocks} WHERE block._id = fts_block.rowid AND ${scope})`,
     isFindable(search, sql.ref("fts_block.rowid")),
   ]);

@@ -19,13 +19,13 @@ import { BranchStepper } from "./branch-stepper.tsx";
 import { CitedWorkTitle } from "./cited-work.tsx";
 import type { DocumentRow } from "./document-row.ts";
 import { indentationOf } from "./indentation.ts";
-import { type Highlight, LongContent, type OpenedPart } from "./long-content.tsx";
+import { LongContent, type OpenedPart } from "./long-content.tsx";
 import { SourceList } from "./source-list.tsx";
 import { ThreadAround } from "./thread-around.tsx";
 
 interface DocumentBlockProps {
   readonly place: PlacedRow;
-  readonly highlight: Highlight;
+  readonly highlight: string;
   readonly isMarked: boolean;
   /** The reader was led to it. */
   readonly isSought: boolean;

@@ -27,11 +27,8 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
   const root = state.rows[0];
   const pages = pagesOf(root);
   const outline = useMemo(() => outlineKindOf(state.rows), [state.rows]);
-  const highlight = useMemo(
-    // A phrase, whatever signs it has.
-    () => ({ text: find ? `"${find.replaceAll('"', " ")}"` : search, isSearch: !find }),
-    [find, search],
-  );
+  // A phrase, whatever signs it has.
+  const highlight = find ? `"${find.replaceAll('"', " ")}"` : search;
   return (
     <div className="@container relative flex h-full flex-col">
       <DocumentToolbar

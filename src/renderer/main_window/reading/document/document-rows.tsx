@@ -11,14 +11,13 @@ import { RestOfConversation } from "../mail/conversation.tsx";
 import { copyPart } from "./copy-part.ts";
 import { DocumentBlock } from "./document-block.tsx";
 import { isLong } from "./fetched-text.ts";
-import type { Highlight } from "./long-content.tsx";
 import type { OpenDocument } from "./open-document.ts";
 import { useBranchCommands } from "./use-branch-commands.ts";
 
 interface DocumentRowsProps {
   readonly document: OpenDocument;
   readonly datastoreId: number;
-  readonly highlight: Highlight;
+  readonly highlight: string;
   readonly isMail: boolean;
 }
 

@@ -28,13 +28,13 @@ type Placed = Pick<UiBlock, "_id" | "container" | "sequence">;
 const PAGE_SIZE = 1000;
 const SORT_KEY_DIGITS = 10;
 
-/** The blocks of a document that hold the text, from top to bottom. */
+/** The blocks of a document in which a search finds the text as one phrase, from top to bottom. */
 export async function findInDocument(
   database: string,
   root: DocumentRoot,
   text: string,
 ): Promise<FoundBlocks> {
-  const filter = { field: "content", operator: "contains", value: text };
+  const filter = { field: "phrase", operator: "contains", value: text };
   const { blocks, isCut } = await findBlocks(database, root, filter, { view: "document-find" });
   const containers = new Set(blocks.map(({ block }) => block.container));
   // A turn says the same as its first block.
@@ -48,7 +48,7 @@ export async function findBlocks(
   filter: UiFilter | readonly UiFilter[],
   { view, pages = 1 }: { readonly view?: string; readonly pages?: number } = {},
 ): Promise<FoundBlocks> {
-  const filters = [{ field: "rootId", operator: "eq", value: root.topId }, filter].flat();
+  const filters = [{ field: "within", operator: "eq", value: root.topId }, filter].flat();
   const data: UiBlock[] = [];
   let hasMore = true;
   for (let page = 0; page < pages && hasMore; page += 1) {

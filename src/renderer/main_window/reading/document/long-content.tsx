@@ -26,16 +26,10 @@ export interface OpenedPart {
   readonly row: DocumentRow;
 }
 
-/** What to mark. */
-export interface Highlight {
-  readonly text: string;
-  /** Whatever its accents, as a search finds it. */
-  readonly isSearch: boolean;
-}
-
 interface LongContentProps {
   readonly row: DocumentRow;
-  readonly highlight: Highlight;
+  /** What to mark, as somebody searched for it. */
+  readonly highlight: string;
   /** The reader was led to it. */
   readonly isSought: boolean;
   /** Of the whole document, by the ids of the blocks. They stay open while it is fetched again. */
@@ -55,7 +49,7 @@ export function LongContent({ row, highlight, isSought, openedParts }: LongConte
     () => (isCut ? { ...content, text: `${content.text.slice(0, limit)}…` } : content),
     [content, isCut, limit],
   );
-  const marked = useMemo(() => spell(shown.text, highlight), [shown, highlight]);
+  const marked = useMemo(() => spellAsIn(shown.text, highlight), [shown, highlight]);
   const next = limit + STEP_CHARS;
   const isLastStep = !isLongerThan(row, next);
   const show = (part: Omit<OpenedPart, "row">) => {
@@ -81,7 +75,7 @@ export function LongContent({ row, highlight, isSought, openedParts }: LongConte
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each time that one is led here
   useEffect(() => {
-    if (!isSought || !isCut || !highlight.text) return undefined;
+    if (!isSought || !isCut || !highlight) return undefined;
     // Whoever types on looks for something else before the text has come.
     const looking = new AbortController();
     showMatch(looking.signal).catch((error: unknown) => {
@@ -109,11 +103,8 @@ export function LongContent({ row, highlight, isSought, openedParts }: LongConte
   );
 }
 
-const spell = (text: string, { isSearch, text: sought }: Highlight): string =>
-  isSearch ? spellAsIn(text, sought) : sought;
-
-function endOfMatch(text: string, highlight: Highlight): number {
-  const matches = findMatches(text, spell(text, highlight));
+function endOfMatch(text: string, highlight: string): number {
+  const matches = findMatches(text, spellAsIn(text, highlight));
   return (
     chooseMatch(matches.map((match) => ({ ...match, word: text.slice(match.start, match.end) })))?.end ?? 0
   );

@@ -1,0 +1,28 @@
+import { sql } from "kysely";
+import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findTexts } from "../../search/full-text/find-texts.ts";
+import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
+import { type MaybeCondition, where } from "./ui-filters.ts";
+
+/** What a person searches a document for: all that was typed, as one phrase. */
+export const PHRASE_FIELD = "phrase";
+
+const MOST_FINDS = 10_000;
+
+/** The blocks in which a search finds the phrase, among those that are within the document. */
+export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: MaybeCondition): number[] {
+  const ends = sql<{ first: number | null; last: number | null }>`
+    SELECT min(_id) AS first, max(_id) AS last FROM block ${where(isWithin)}`;
+  const { first, last } = db.get(ends.compile(db.compose))!;
+  if (first === null || last === null) return [];
+  const search = {
+    query: `"${String(value).replaceAll('"', " ")}"`,
+    scope: isWithin,
+    ids: { first, last },
+    inDeletion: findDatastoresInDeletion(db),
+    isForPeople: true,
+    finds: "passages",
+  } as const;
+  return findTexts(db, search, [], { limit: MOST_FINDS, offset: 0 }).ranked.map(({ _id }) => _id);
+}
