@@ -32,6 +32,15 @@ it("shows a text as it is read, without what can't be shown in a line", () => {
   expect(write(properties, "paint 2025")).toBe("tags: paint, done · created: 2025-10-09");
 });
 
+it("tells a picture by its name, once", () => {
+  const place = { _id: 1, sourceUid: "a", datastoreName: "", idPath: [] };
+  const row = { ...place, content: "", offsetContent: { text: "" }, metadata: {} };
+  const propertyMatches = [{ key: "file_name", value: "Contoso.png" }];
+  const found = [{ row, matchedColumns: ["property_text"], propertyMatches }] as unknown as Found;
+  const { excerpt, properties } = toHits(found, [], "contoso")[0]!;
+  expect([textOf(excerpt), properties]).toEqual(["Contoso.png", []]);
+});
+
 it("tells beside a text where the words stand that it lacks", () => {
   const place = { _id: 1, sourceUid: "a", datastoreName: "", idPath: [] };
   const row = { ...place, content: "Harbour", offsetContent: { text: "" }, metadata: {} };

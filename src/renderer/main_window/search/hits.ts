@@ -82,8 +82,10 @@ export function toHits(
     const document = documentOf(path);
     const values = propertyMatches.map(({ value }) => value);
     const search = spellAsIn([row.content, ...values].join("\n"), typed);
-    const isInText = matchedColumns.includes("content") || propertyMatches.length === 0;
-    const text = tellEvent(row, document) ?? readableText(row, search);
+    const ownText = tellEvent(row, document) ?? readableText(row, search);
+    const isInText = matchedColumns.includes("content") || propertyMatches.length === 0 || ownText === "";
+    // A picture in a note has nothing but its name.
+    const text = ownText || (values[0] ?? "");
     const excerpt = takeExcerpt(text, search);
     const title = titleOf(document);
     const event = readCalendarEvent(document.metadata);
