@@ -1,8 +1,10 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { tellPart } from "../../../../services/vault-query/reading/tell-part.ts";
 import { BlockLocationError } from "./block-location-error.ts";
+import type { LinkedFile } from "./find-linked-files.ts";
 import { followLinks } from "./follow-links.ts";
 import type { LocatedTarget } from "./located-target.ts";
-import { readBlockLocation } from "./read-block-location.ts";
+import { type BlockLocation, readBlockLocation } from "./read-block-location.ts";
 import {
   buildBlockReaderForVault,
   buildDatastoreReaderForVault,
@@ -11,6 +13,8 @@ import {
   findMoved,
   type Invoker,
 } from "./vault-readers.ts";
+
+const MOST_NAMED = 20;
 
 /** Finds the file or folder behind a block of the caller's active vault. */
 export class BlockLocator {
@@ -21,7 +25,8 @@ export class BlockLocator {
     const { ctx } = invoker;
     const vaultId = ctx.environment.activeVaultId;
     if (!vaultId) return null;
-    const [block, ...others] = await buildBlockReaderForVault(vaultId).readBlocks(blockId);
+    const reader = buildBlockReaderForVault(vaultId);
+    const [block, ...others] = await reader.readBlocks(blockId);
     if (!block) return null;
     if (others.length > 0) {
       const found = others.length + 1;
@@ -38,9 +43,14 @@ export class BlockLocator {
     const owner = { vaultId, datastoreId: guid, datastoreKey: String(datastoreKey), deletionInProgress };
 
     const sourceRoot = await buildDatastoreRootReaderForVault(vaultId, ctx).readDatastoreRoot(guid);
-    const location = readBlockLocation(blockId, metadata, sourceUid, {
-      datastoreRoot: sourceRoot ?? undefined,
-    });
+    let location: BlockLocation;
+    try {
+      location = readBlockLocation(blockId, metadata, sourceUid, { datastoreRoot: sourceRoot ?? undefined });
+    } catch (error) {
+      const files = await reader.readLinkedFiles(block.id);
+      if (files.length === 0) throw error;
+      location = chooseFile(files, datastoreKey);
+    }
     if (location.scheme === "system") {
       if (!sourceRoot) return this.#missRoot(blockId, guid);
       const { targetPath, ...rest } = location;
@@ -62,4 +72,16 @@ export class BlockLocator {
     this.#logger.debug("datastore root path unknown for block", { blockId, datastoreId: datastoreGuid });
     return null;
   }
+}
+
+/** Of several, only whoever asks can tell which one is meant. */
+function chooseFile(files: readonly LinkedFile[], datastoreId: number): BlockLocation {
+  const [file, ...others] = files as readonly [LinkedFile, ...LinkedFile[]];
+  if (others.length === 0) return { scheme: "res", uri: `res://${file.filename}`, ...file };
+  const calls = files.map(
+    ({ name, filename }) =>
+      `${name}: resource.resolveBytes, resourceUri res://${filename}, datastoreId ${datastoreId}`,
+  );
+  const readsOn = { tool: "block.resolveFile", input: "with the blockId of a single part" };
+  throw new Error(["There are several files:", ...tellPart(calls, { most: MOST_NAMED, readsOn })].join("\n"));
 }

@@ -244,6 +244,34 @@ it("hands out stored files by their block or their name", async () => {
   expect(await ask("resource.resolveBytes", request)).toMatchObject({ byteCount: 5 });
 });
 
+it("reads the file that a message or a note links, and names each where there are several", async () => {
+  const stored = `${VAULT}/datastores/notes/events/1/resources`;
+  const bill = `${sha256Of("Boat: 500")}.txt`;
+  const files = { [`${stored}/${PHOTO}`]: "photo", [`${stored}/${bill}`]: "Boat: 500" };
+  const { addFileBlock, ask, datastore, vault } = await start(files);
+  const link = (filename: string, stored: string) => ({
+    entity_properties: { filename, resource_uri: `res://${stored}` },
+  });
+  const addText = (container: number | null, ...component_entities: object[]) => {
+    const id = addFileBlock({}, { container });
+    const metadata = JSON.stringify({ entity: { type: "Message", properties: {} }, component_entities });
+    vault.run("UPDATE block SET metadata = ? WHERE _id = ?", metadata, id);
+    return id;
+  };
+  const note = addText(null);
+  const message = addText(note, link("bill.txt", bill));
+  const read = (blockId: number) =>
+    ask("block.resolveFile", { blockId }, agentWithScope([String(datastore)]));
+  expect(await read(message)).toMatchObject({ bytes: Buffer.from("Boat: 500"), source: "resource" });
+  expect(await read(note)).toMatchObject({ byteCount: 9 });
+  addText(message, link("bill.txt", bill), link("boat.jpg", PHOTO));
+  const call = (file: string) => `resource.resolveBytes, resourceUri res://${file}, datastoreId ${datastore}`;
+  expect(await read(note)).toContain(
+    `There are several files:\nbill.txt: ${call(bill)}\nboat.jpg: ${call(PHOTO)}`,
+  );
+  expect(await read(addText(null))).toContain("can't be located");
+});
+
 it("never reads a file into memory that is too large for it", async () => {
   const { addFile, ask, source } = await start();
   const video = join(source, "video.mp4");

@@ -84,7 +84,8 @@ export function buildResolveFileAction(
     id,
     name: "Resolve Block File",
     description:
-      "Return the content of the file that a block stands for, of PDFs and Office documents their text. " +
+      "Return the content of the file that a block stands for, or that a message or note has, such as ![[bill.pdf]]. " +
+      "Of PDFs and Office documents, it is their text. " +
       "Each call is recorded for audit.",
     forPeople: { name: "Read an entry’s file" },
     domain: "block",

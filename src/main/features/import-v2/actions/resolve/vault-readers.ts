@@ -9,6 +9,7 @@ import { PermissionError } from "../../../../filesystem/paths/file-system-errors
 import type { ActionInvocationContext } from "../../../../services/action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../../../services/action-registry/gates/acts-for-an-agent.ts";
 import { FIND_ROOT_UID } from "../../plugins/filesystem/earlier-import.ts";
+import { findLinkedFiles, type LinkedFile } from "./find-linked-files.ts";
 import { followLinks } from "./follow-links.ts";
 
 export interface BlockRecord {
@@ -20,6 +21,7 @@ export interface BlockRecord {
 
 export interface BlockReader {
   readBlocks(blockId: string): Promise<readonly BlockRecord[]>;
+  readLinkedFiles(id: number): Promise<readonly LinkedFile[]>;
 }
 
 export interface DatastoreReader {
@@ -46,6 +48,7 @@ export function buildBlockReaderForVault(vaultId: string): BlockReader {
           toRowId(blockId),
           blockId,
         ),
+    readLinkedFiles: async (id) => findLinkedFiles(createSystemDatabaseAPI().vault(vaultId), id),
   };
 }
 
