@@ -15,6 +15,7 @@ export interface ConversationParts {
 type Turn = UserModelMessage | AssistantModelMessage;
 
 const EARLIER_QUESTION = "[An earlier message, which is left out here]";
+const NO_ANSWER: Turn = { role: "assistant", content: "[There was no answer to this.]" };
 
 /** What a model reads: all that it should know first, then both sides by turns, and the question at the end. */
 export function assembleConversation({
@@ -29,7 +30,7 @@ export function assembleConversation({
   );
   return [
     ...toReferenceMessages([...summaries, ...referenceTexts]),
-    ...takeTurns([...beginWithUser(earlier), ...question]),
+    ...takeTurns([...beginWithUser(earlier).flatMap(endWithAnswer), ...question]),
   ];
 }
 
@@ -37,7 +38,11 @@ function beginWithUser(turns: readonly Turn[]): readonly Turn[] {
   return turns[0]?.role === "assistant" ? [{ role: "user", content: EARLIER_QUESTION }, ...turns] : turns;
 }
 
-/** Some models refuse two messages of the same side in a row, as a failed answer leaves them. */
+/** A question whose answer has failed is over: it would else be one with the next. */
+const endWithAnswer = (turn: Turn, index: number, turns: readonly Turn[]): Turn[] =>
+  turn.role === "user" && turns[index + 1]?.role !== "assistant" ? [turn, NO_ANSWER] : [turn];
+
+/** Some models refuse two messages of the same side in a row. */
 function takeTurns(messages: readonly Turn[]): Turn[] {
   const turns: Turn[] = [];
   for (const message of messages) {
