@@ -6,6 +6,9 @@ export interface HttpResponseHeaders {
   getRetryAfterMs(): number | null | undefined;
 }
 
+/** Some services say so under the status of too many requests, where no waiting helps. */
+export const SAYS_TOO_LARGE = /request too large|must be reduced/i;
+
 /** The service answered, with a status that tells of a failure. */
 export class HttpError extends ServiceError {
   readonly code = "HTTP_ERROR";
@@ -36,7 +39,12 @@ export class HttpError extends ServiceError {
   }
 
   get isRateLimited(): boolean {
-    return this.status === 429;
+    return this.status === 429 && !this.isTooLarge;
+  }
+
+  get isTooLarge(): boolean {
+    const said = this.getErrorMessage() ?? (typeof this.body === "string" ? this.body : "");
+    return this.status === 413 || SAYS_TOO_LARGE.test(`${this.statusText} ${said}`);
   }
 
   get isAuthError(): boolean {

@@ -20,7 +20,6 @@ const QUOTA_EXCEEDED = new HttpErrorPatternMatcher([
 ]);
 
 const BATCH_TOO_LARGE = new HttpErrorPatternMatcher([
-  { status: 413 },
   {
     status: [400, 422],
     bodyContains: [
@@ -30,7 +29,6 @@ const BATCH_TOO_LARGE = new HttpErrorPatternMatcher([
       "maximum context length",
       "max tokens per request",
       "payload too large",
-      "request too large",
       "payload size exceeds",
     ],
   },
@@ -70,7 +68,8 @@ export function createDefaultRecoveryHandlers(): RecoveryHandler[] {
     {
       name: "batch-too-large",
       priority: 20,
-      matches: (error) => error instanceof HttpError && BATCH_TOO_LARGE.match(error) !== undefined,
+      matches: (error) =>
+        error instanceof HttpError && (error.isTooLarge || BATCH_TOO_LARGE.match(error) !== undefined),
       handle: async (_error, { batchSize }) =>
         advise(
           batchSize !== undefined && batchSize <= 1

@@ -37,6 +37,11 @@ describe("the default advice", () => {
       {},
       { type: "reduce_batch", factor: 0.5 },
     ],
+    [
+      new HttpError(429, "", "Request too large: Limit 40000, Requested 50000. The input must be reduced."),
+      {},
+      { type: "reduce_batch", factor: 0.5 },
+    ],
     [new HttpError(413, "", "Payload too large"), { batchSize: 8 }, { type: "reduce_batch", factor: 0.5 }],
     [new HttpError(413, "", "Payload too large"), { batchSize: 1 }, { type: "skip" }],
     [new AuthenticationError("", "not_configured"), {}, { type: "configure_credentials" }],

@@ -39,6 +39,14 @@ it.each<[string, string, unknown]>([
   ["too-long", "local-server", new Error("The prompt is too large (n_keep: 5000 >= n_ctx: 4096)")],
   ["too-long", "local-server", new Error("prompt too long; exceeded max context length by 12 tokens")],
   ["too-long", "anthropic", answered(413, "Request exceeds the maximum size")],
+  [
+    "too-long",
+    "openai",
+    answered(429, {
+      message: "Request too large for gpt-5: Limit 30000, Requested 50000. The input must be reduced.",
+      code: "rate_limit_exceeded",
+    }),
+  ],
   ["too-long", "local-gemma", new Error("LOCAL_GEMMA_INPUT_TOO_LARGE: 28963 tokens leave no room")],
   ["rate-limit", "google", answered(429, "You exceeded your current quota. Please retry in 32 s.")],
   ["unknown-model", "anthropic", answered(404, { type: "not_found_error", message: "model: claude-9" })],
@@ -52,6 +60,14 @@ it.each<[string, string, unknown]>([
   expect(error).toMatchObject({ kind, providerId });
   const { message, stack } = error as ModelCallError;
   expect(JSON.stringify([error, message, stack])).not.toContain(KEY);
+});
+
+it("says how to get a key for Gemini where Google has it switched off", () => {
+  const off = "Gemini API has not been used in project 12 before or it is disabled. Enable it by visiting …";
+  const thrown = answered(403, { code: 403, message: off, status: "PERMISSION_DENIED" });
+  expect(explainModelFailure(thrown, { providerId: "google", modelId: "m" })).toMatchObject({
+    userMessage: expect.stringContaining("Make a new key in Google AI Studio"),
+  });
 });
 
 it("finds the trouble behind several attempts", () => {

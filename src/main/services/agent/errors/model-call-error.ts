@@ -2,6 +2,7 @@ import { ErrorCategory, ErrorSeverity } from "../../../../../shared/agent/error-
 import { OLLAMA_CLOUD, type ProviderType } from "../../../../../shared/models/model-info.ts";
 import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import { isRecord, textOf } from "../../../../../shared/values.ts";
+import { SAYS_TOO_LARGE } from "../../../core/errors/http-error.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import type { CloudProviderType } from "../credentials/provider-credentials.ts";
 import { cloneWithOverrides } from "./clone-with-overrides.ts";
@@ -153,6 +154,9 @@ const STATUSES: ReadonlyMap<number, ModelFailureKind> = new Map([
 const WRONG_COUNTRY =
   /unsupported_country|country, region, or territory not supported|location is not supported/i;
 
+/** Google's words for a project in which Gemini is off. */
+const SERVICE_OFF = /has not been used in project|service_disabled/i;
+
 const CONNECTION_LOST =
   /ENOTFOUND|EAI_AGAIN|ECONNREFUSED|ECONNRESET|EHOSTUNREACH|ENETUNREACH|ETIMEDOUT|EPIPE|UND_ERR_|fetch failed|cannot connect to api|socket hang up/i;
 
@@ -262,6 +266,7 @@ function classifyModelFailure(
   // What else stands in a reply may be a part of the answer.
   const words = hasUnreadableReply(failure) ? (said ?? "") : wordsOf(failure);
   if (WRONG_COUNTRY.test(words)) return "unclear";
+  if (SAYS_TOO_LARGE.test(words)) return "too-long";
   // Model servers have no other status for what is wrong with a model.
   const isOutage =
     status !== undefined && status >= 500 && !(status === 500 && said && isOfModelServer(providerId));
@@ -292,6 +297,9 @@ function wordsOf(thrown: unknown, depth = 0): string {
 }
 
 function explain(kind: ModelFailureKind, { providerId, modelId }: CalledModel, said = ""): string {
+  if (kind === "wrong-key" && providerId === "google" && SERVICE_OFF.test(said)) {
+    return "Google hasn’t switched on Gemini for this key’s project. Make a new key in Google AI Studio, and put it into Settings.";
+  }
   if (kind === "wrong-key" && Object.hasOwn(CREDENTIAL_INVALID_ERRORS, providerId)) {
     return new CREDENTIAL_INVALID_ERRORS[providerId as CloudProviderType]().message;
   }

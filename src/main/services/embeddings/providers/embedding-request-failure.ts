@@ -46,9 +46,10 @@ export class EmbeddingRequestFailure {
     };
   }
 
-  /** Only what may pass by itself becomes an error that callers repeat the request for. */
+  /** Only what may pass by itself, or with fewer texts, becomes an error that callers repeat the request for. */
   toError(): Error {
-    if (this.status !== undefined && this.#isTemporary) return this.#toHttpError(this.status);
+    const answer = this.status === undefined ? undefined : this.#toHttpError(this.status);
+    if (answer && (this.#isTemporary || answer.isTooLarge)) return answer;
     return this.#refusesKey ? new AuthenticationError(this.message, "invalid") : new Error(this.message);
   }
 

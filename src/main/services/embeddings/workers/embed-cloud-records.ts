@@ -107,7 +107,8 @@ export async function embedCloudRecords(
     } catch (error) {
       abortSignal.throwIfAborted();
       workingKeys.delete(keyId);
-      if (isTextRefusal(error, provider)) throw error;
+      const isTooLarge = isHttpError(error) && error.isTooLarge;
+      if (isTooLarge || isTextRefusal(error, provider)) throw error;
       // Nobody has found out before whether the service is there at all.
       if (isPaced) await tryKey(provider, logger);
       totals.failed += countRecords(batch);

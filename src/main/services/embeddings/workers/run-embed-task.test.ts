@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { rehydrateServiceError } from "../../../core/errors/recovery/rehydrate-service-error.ts";
 import {
   createCooperativeCancelSignal,
   requestCooperativeCancel,
@@ -121,6 +122,19 @@ describe("A task of records", () => {
     await expect(runEmbedTask(failing, logger)).resolves.toMatchObject({ serializedError });
     expect(services.requests.flatMap(({ texts }) => texts)).not.toContain("b");
     expect(readStore().vectors).toEqual({});
+  });
+
+  it("goes no further where a request is larger than the account may send", async () => {
+    const tooLarge = refusal(
+      429,
+      "Request too large. Limit 40000, Requested 50000. The input must be reduced.",
+    );
+    await using services = await startEmbeddingServices(({ texts }) =>
+      texts[0] === "b" ? tooLarge : undefined,
+    );
+    const { serializedError } = await runEmbedTask(task(["a", "b", "c"]), logger);
+    expect(rehydrateServiceError(serializedError!)).toMatchObject({ isTooLarge: true, isRateLimited: false });
+    expect(services.requests.flatMap(({ texts }) => texts)).not.toContain("c");
   });
 
   it("passes over a batch that fails, unless it is the last", async () => {
