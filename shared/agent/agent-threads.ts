@@ -49,6 +49,8 @@ export interface FoundConversation {
 /** A block that an answer cites. */
 export interface CitedBlock {
   blockId: string;
+  /** The entry that has it. Older answers don't know it. */
+  documentId?: number | undefined;
   title?: string | undefined;
 }
 

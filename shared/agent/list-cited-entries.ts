@@ -1,4 +1,4 @@
-import type { HistoryMessage } from "./agent-threads.ts";
+import type { CitedBlock, HistoryMessage } from "./agent-threads.ts";
 
 /** What stands behind a citation such as "[S2]". */
 export interface CitedEntry {
@@ -6,6 +6,8 @@ export interface CitedEntry {
   readonly number: number;
   /** Unknown while the text is still being written. */
   readonly blockId?: string;
+  /** The entry that has the block. Older answers don't know it. */
+  readonly documentId?: number;
   readonly title?: string;
 }
 
@@ -17,3 +19,7 @@ export function listCitedEntries(
   const known = sources ? handles.filter((handle) => Object.hasOwn(sources, handle)) : handles;
   return new Map(known.map((handle, index) => [handle, { number: index + 1, ...sources?.[handle] }]));
 }
+
+/** What several places of one entry have in common. Older answers know only what it is called. */
+export const entryOf = ({ documentId, title, blockId }: Partial<CitedBlock>) =>
+  documentId ?? title ?? blockId;

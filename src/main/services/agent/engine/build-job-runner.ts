@@ -31,7 +31,7 @@ export interface JobRunnerBasis {
 export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasis) {
   const { agentRegistry: registry, executionStore: store, whenSecretsOpen } = options;
   const { actionRegistry, database } = options;
-  const turnKeeper = new TurnKeeper({ ...basis, runArtifacts: store });
+  const turnKeeper = new TurnKeeper({ ...basis, database, runArtifacts: store });
   const chats = new ChatRunner({
     ...options,
     ...basis,
@@ -41,7 +41,7 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
     stepEngine: new StepEngine(),
     compensationRunner: new ActionCompensationRunner(actionRegistry, database.context),
   });
-  const workflowRunner = new WorkflowRunner(basis);
+  const workflowRunner = new WorkflowRunner({ ...basis, database });
   const jobRunner = new JobRunner({
     ...basis,
     store,

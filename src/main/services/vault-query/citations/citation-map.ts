@@ -8,6 +8,8 @@ export const CitationSourceSchema = z.object({
   sourceHandle: z.string().regex(CITATION_HANDLE),
   blockId: z.string(),
   uri: z.string(),
+  /** The entry that has the block, and its title. */
+  documentId: z.int().optional(),
   title: z.string().optional(),
   sourceType: z.string().optional(),
   sourceApp: z.string().optional(),

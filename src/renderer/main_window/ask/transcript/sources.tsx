@@ -1,21 +1,20 @@
-import type { CitedEntry } from "../../../../../shared/agent/list-cited-entries.ts";
+import { type CitedEntry, entryOf } from "../../../../../shared/agent/list-cited-entries.ts";
 import { EntryTitle } from "../../content/links/entry-mention.tsx";
 import { openResource } from "../../routing/open-resource.ts";
 
 /** What an answer rests on, by name. */
 export function Sources({ entries }: { readonly entries: ReadonlyMap<string, CitedEntry> }) {
-  const known = [...entries.values()].flatMap(({ number, title, blockId }) =>
-    blockId === undefined ? [] : { number, title, blockId },
+  const known = [...entries.values()].flatMap(({ blockId, ...entry }) =>
+    blockId === undefined ? [] : { ...entry, blockId },
   );
   if (known.length === 0) return null;
-  // Several places of one document have its name.
-  const byName = Map.groupBy(known, ({ title, blockId }) => title ?? blockId);
+  const byEntry = Map.groupBy(known, entryOf);
   return (
     <ul aria-label="Sources" className="flex flex-wrap gap-1.5">
-      {[...byName].map(([name, places]) => {
+      {[...byEntry].map(([entry, places]) => {
         const { title, blockId } = places[0]!;
         return (
-          <li key={name} className="max-w-full">
+          <li key={entry} className="max-w-full">
             <button
               type="button"
               title={title}

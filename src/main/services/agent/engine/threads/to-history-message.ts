@@ -30,6 +30,9 @@ function listCitedBlocks(sources: CitationMap, content: unknown): HistoryMessage
   const written = new Set(JSON.stringify(content)?.match(/\w+/g));
   const cited = Object.entries(sources).filter(([handle]) => written.has(handle));
   return Object.fromEntries(
-    cited.map(([handle, { blockId, title }]) => [handle, { blockId, ...(title !== undefined && { title }) }]),
+    cited.map(([handle, { blockId, documentId, title }]) => [
+      handle,
+      { blockId, ...(documentId && { documentId }), ...(title !== undefined && { title }) },
+    ]),
   );
 }

@@ -1,6 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { z } from "zod";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { tempVault } from "../../../../database/vault/testing/temp-vault.ts";
 import type { AgentJob } from "../../jobs/agent-job.ts";
 import { createSequentialPipeline } from "../../workflows/create-sequential-pipeline.ts";
 import { WorkflowRegistry } from "../../workflows/workflow-registry.ts";
@@ -37,7 +38,8 @@ function prepareWorkflow(work: (signal: AbortSignal) => unknown = () => {}, stor
   };
   workflows.register("greet", createSequentialPipeline("greet", [step]));
   const publish = vi.fn();
-  return { publish, runner: new WorkflowRunner({ workflows, publisher: { publish }, stores }) };
+  const database = { vault: tempVault } as never;
+  return { publish, runner: new WorkflowRunner({ workflows, publisher: { publish }, stores, database }) };
 }
 
 it("runs a workflow and tells its steps and its result", async () => {

@@ -1,5 +1,5 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
-import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, textOf } from "../../../../../../shared/values.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { maskSecrets } from "../../../../libs/mask-secrets.ts";
 import { explanationOf, shouldRetryJob } from "../../errors/failure.ts";
@@ -102,9 +102,14 @@ function buildToolContext(job: AgentJob, abortSignal: AbortSignal) {
 }
 
 function findAsker(job: AgentJob): WorkflowAsker | undefined {
-  const { threadId, runExecutionId } = contextOf(job);
+  const { threadId, vaultId, runExecutionId } = contextOf(job);
   if (typeof threadId !== "string" || threadId === "") return undefined;
-  return { executionId: job.id, threadId, ...(typeof runExecutionId === "string" && { runExecutionId }) };
+  return {
+    executionId: job.id,
+    threadId,
+    vaultId: textOf(vaultId),
+    ...(typeof runExecutionId === "string" && { runExecutionId }),
+  };
 }
 
 function contextOf({ metadata }: AgentJob): Readonly<PlainRecord> {

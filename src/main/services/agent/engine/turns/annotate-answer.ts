@@ -2,6 +2,7 @@ import { z } from "zod";
 import { listCitedHandles } from "../../../../../../shared/agent/citations.ts";
 import type { MessageIR } from "../../../../../../shared/agent/message-ir.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { buildCitationMap, CitationSourceSchema } from "../../../vault-query/citations/citation-map.ts";
 import { citationMapBlockIds } from "../../../vault-query/citations/citation-map-block-ids.ts";
@@ -9,6 +10,8 @@ import { omitRawBytes } from "../../events/omit-raw-bytes.ts";
 import type { StepSources } from "../../memory/journal/agent-step.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import { derivePromptProjectionSidecar } from "../../memory/messages/derive-prompt-projection-sidecar.ts";
+import { attemptStage } from "./attempt-stage.ts";
+import { placeSources } from "./place-sources.ts";
 
 export interface AnswerToAnnotate {
   readonly executionId: string;
@@ -26,9 +29,13 @@ const ShownSourcesSchema = z.object({ citationMap: z.record(z.string(), Citation
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.engine.ir");
 
-/** Finds the blocks that an answer points at and the sources that it cites. Without them it is still an answer. */
+/**
+ * Finds the blocks that an answer points at and the sources that it cites. Without them it is still an answer. The vault
+ * knows from which entries these are.
+ */
 export async function annotateAnswer(
   answer: AnswerToAnnotate,
+  openVault: () => QueryConnection,
 ): Promise<Pick<AgentMessage, "ir" | "promptProjection">> {
   const { executionId, threadId, text, steps, name } = answer;
   let shownIds: ReadonlySet<string> = new Set();
@@ -45,7 +52,10 @@ export async function annotateAnswer(
   }
   try {
     const shown = [...findNumberedSources(text, shownIds), ...steps];
-    const promptProjection = derivePromptProjectionSidecar(shown, text, unvalidatedMentionCount);
+    const sidecar = derivePromptProjectionSidecar(shown, text, unvalidatedMentionCount);
+    const place = async () => sidecar && placeSources(sidecar, text, openVault());
+    const promptProjection =
+      (await attemptStage(executionId, "Failed to name the sources", place)) ?? sidecar;
     return { ...(ir && { ir }), ...(promptProjection && { promptProjection }) };
   } catch (error) {
     const message = `derivePromptProjectionSidecar threw; persisting ${name} without sidecar`;

@@ -11,7 +11,6 @@ import { nameOutsideModel } from "../../runs/name-outside-model.ts";
 import { findEarlierSources } from "../chat/earlier-sources.ts";
 import { type CitationProjection, mergeCitationProjections } from "../chat/merge-citation-projections.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
-import type { EngineStores } from "../engine-stores.ts";
 import { attemptStage } from "./attempt-stage.ts";
 import { buildExternalRuntimeStep } from "./build-external-runtime-step.ts";
 import {
@@ -20,12 +19,11 @@ import {
   measureExternalRuntimeTurn,
 } from "./external-runtime-turn.ts";
 import { isConversationGone } from "./is-conversation-gone.ts";
-import { writeAnswer } from "./write-answer.ts";
+import { type AnswerPlaces, writeAnswer } from "./write-answer.ts";
 import { type Question, writeQuestion } from "./write-question.ts";
 import { writeRunJournal } from "./write-run-journal.ts";
 
-export interface ExternalTurnKeeperParts {
-  readonly stores: EngineStores;
+export interface ExternalTurnKeeperParts extends AnswerPlaces {
   readonly publisher: Pick<EnginePublisher, "publish">;
 }
 
@@ -173,11 +171,12 @@ export class ExternalTurnKeeper {
     step: AgentStep,
     question: MessagePosition | undefined,
   ): Promise<void> {
-    const { executionId, threadId, terminalReason, externalRuntimeInstanceId } = input;
+    const { executionId, threadId, vaultId, terminalReason, externalRuntimeInstanceId } = input;
     const isFinished = input.status === "completed";
-    const notes = await writeAnswer(this.#parts.stores, {
+    const notes = await writeAnswer(this.#parts, {
       executionId,
       threadId,
+      vaultId,
       text,
       steps: [step],
       name: "external assistant message",

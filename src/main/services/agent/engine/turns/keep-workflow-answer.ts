@@ -6,12 +6,11 @@ import { answerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
 import { WorkflowCitationSchema } from "../../workflows/knowledge-query/format-results-step.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
-import type { EngineStores } from "../engine-stores.ts";
 import { annotateAnswer } from "./annotate-answer.ts";
 import { isConversationGone } from "./is-conversation-gone.ts";
+import type { AnswerPlaces } from "./write-answer.ts";
 
-export interface WorkflowAnswerParts {
-  readonly stores: EngineStores;
+export interface WorkflowAnswerParts extends AnswerPlaces {
   readonly publisher: Pick<EnginePublisher, "publish">;
 }
 
@@ -19,6 +18,7 @@ export interface WorkflowAnswerParts {
 export interface WorkflowAsker {
   readonly executionId: string;
   readonly threadId: string;
+  readonly vaultId: string;
   /** Of the answer during which it was called. */
   readonly runExecutionId?: string | undefined;
 }
@@ -54,13 +54,14 @@ export async function explainWorkflowFailure(
 }
 
 async function say(
-  { stores, publisher }: WorkflowAnswerParts,
-  { executionId, threadId, runExecutionId }: WorkflowAsker,
+  { stores, database, publisher }: WorkflowAnswerParts,
+  { executionId, threadId, vaultId, runExecutionId }: WorkflowAsker,
   { text, citationMap }: ReturnType<typeof citeByBlocks>,
 ): Promise<void> {
   if (await isConversationGone(stores, threadId)) return;
   const steps = [{ modelResponse: { promptProjection: { citationMap } } }];
-  const notes = await annotateAnswer({ executionId, threadId, text, steps, name: "assistant message" });
+  const answer = { executionId, threadId, text, steps, name: "assistant message" } as const;
+  const notes = await annotateAnswer(answer, () => database.vault(vaultId));
   await stores.messageStore.append(threadId, [
     {
       id: answerIdOf(executionId),

@@ -1,5 +1,7 @@
 import { beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { applicationDatabase } from "../../../../database/testing/application-database.ts";
+import { addRow, tempVault } from "../../../../database/vault/testing/temp-vault.ts";
 import { buildCitationMap } from "../../../vault-query/citations/citation-map.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import { openEngineStores } from "../open-engine-stores.ts";
@@ -12,6 +14,7 @@ const USAGE = { promptTokens: 3, completionTokens: 2, totalTokens: 5 };
 const publish = vi.fn();
 const getLatestParts = vi.fn();
 let stores: EngineStores;
+let vault: QueryConnection;
 let keeper: TurnKeeper;
 let threadId: string;
 
@@ -19,7 +22,9 @@ beforeEach(async () => {
   publish.mockClear();
   getLatestParts.mockReset().mockReturnValue([]);
   stores = openEngineStores((await applicationDatabase("memory")).connection);
-  keeper = new TurnKeeper({ stores, publisher: { publish }, answers: { getLatestParts } });
+  vault = tempVault();
+  const database = { vault: () => vault } as never;
+  keeper = new TurnKeeper({ stores, publisher: { publish }, answers: { getLatestParts }, database });
   threadId = (await stores.threadManager.create({ agentId: "ada", vaultId: VAULT, title: "New" })).id;
 });
 
@@ -107,6 +112,24 @@ describe("a turn of the assistant", () => {
       ],
       ["agent:thread-updated", { threadId, title: "Where is it?" }],
     ]);
+  });
+
+  it("knows the entries from which its sources are, and what they are called", async () => {
+    const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
+    const add = (content: string, container: number | null, is_entry: number) =>
+      addRow(vault, "block", { datastore, content, container, is_entry });
+    const [note, other] = [add("# Dentist", null, 1), add("Dentist", null, 1)];
+    const [first, second] = [add("Bring the card", note, 0), add("Ask for Ada", other, 0)];
+    const toolResults = [first, second].map((id) => {
+      return { toolCallId: `${id}`, toolName: "read", result: `[B${id}]`, error: null, durationMs: 1 };
+    });
+    const text = `The card [B${first}], Ada [B${second}]`;
+    await keep("job-1", "What?", ended(text, { journalSteps: [step(1, text, { toolResults })] }));
+    const [, answer] = await stores.messageStore.getMessages(threadId);
+    expect(answer?.promptProjection?.citationMap).toMatchObject({
+      [`B${first}`]: { documentId: note, title: "Dentist" },
+      [`B${second}`]: { documentId: other, title: "Dentist" },
+    });
   });
 
   it("leads to whatever entry a tool has called by its number, and to no other", async () => {

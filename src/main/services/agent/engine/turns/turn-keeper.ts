@@ -89,13 +89,13 @@ export class TurnKeeper implements ChatTurnKeeper {
   }
 
   async #persistAnswer(turn: EndedTurn, question: MessagePosition | undefined): Promise<void> {
-    const { executionId, agentId, threadId, result, text } = turn;
-    const { stores, publisher } = this.#parts;
+    const { executionId, agentId, threadId, vaultId, result, text } = turn;
     const { journalSteps: steps, outcome, error } = result;
     const isFinished = error === undefined && outcome !== "cancelled";
-    const notes = await writeAnswer(stores, {
+    const notes = await writeAnswer(this.#parts, {
       executionId,
       threadId,
+      vaultId,
       text,
       steps,
       name: "assistant message",
@@ -106,7 +106,7 @@ export class TurnKeeper implements ChatTurnKeeper {
     });
     if (!isFinished || !text) return;
     const answer = { executionId, content: text, finalText: text, ...(notes.ir && { ir: notes.ir }) };
-    publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
+    this.#parts.publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
   }
 
   async #persistParts({ executionId, threadId, result }: EndedTurn): Promise<void> {

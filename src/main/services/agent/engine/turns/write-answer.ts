@@ -1,11 +1,19 @@
 import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import type { DatabaseAPI } from "../../../../database/database-api.ts";
 import type { MessagePosition } from "../../memory/history/message-position.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import { type AnswerToAnnotate, annotateAnswer } from "./annotate-answer.ts";
 import { attemptStage } from "./attempt-stage.ts";
 import { forgetAttempt } from "./forget-attempt.ts";
 
+export interface AnswerPlaces {
+  readonly stores: EngineStores;
+  /** Knows what an answer cites. */
+  readonly database: Pick<DatabaseAPI, "vault">;
+}
+
 export interface AnswerToWrite extends Omit<AnswerToAnnotate, "steps"> {
+  readonly vaultId: string;
   readonly steps: readonly (AnswerToAnnotate["steps"][number] & {
     readonly modelResponse: { readonly toolCalls: readonly unknown[] };
   })[];
@@ -22,10 +30,10 @@ const FAILURES: Readonly<Record<AnswerToWrite["name"], string>> = {
 
 /** Keeps what was said, whoever has said it, in the place of an earlier attempt. Gives what it points at. */
 export async function writeAnswer(
-  stores: EngineStores,
+  { stores, database }: AnswerPlaces,
   answer: AnswerToWrite,
 ): Promise<Awaited<ReturnType<typeof annotateAnswer>>> {
-  const { executionId, threadId, text, steps, name, question, stepIndex, isFinished } = answer;
+  const { executionId, threadId, vaultId, text, steps, name, question, stepIndex, isFinished } = answer;
   // An attempt that was stopped at once takes the place of none.
   if (text || steps.some(({ modelResponse }) => modelResponse.toolCalls.length > 0)) {
     await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
@@ -33,7 +41,7 @@ export async function writeAnswer(
     );
   }
   if (!text) return {};
-  const notes = await annotateAnswer(answer);
+  const notes = await annotateAnswer(answer, () => database.vault(vaultId));
   const said = {
     id: isFinished ? answerIdOf(executionId) : unfinishedAnswerIdOf(executionId),
     role: "assistant",

@@ -50,7 +50,8 @@ export async function startChats(
   const threadManager = new ThreadManager(connection);
   const publisher = new BusPublisher({ eventBus, registry, runMode: "live" });
   const stores = openEngineStores(connection);
-  const turnKeeper = new TurnKeeper({ stores, publisher, answers });
+  const database = new DatabaseAPI(appContext(), vault.parts.dbInfra);
+  const turnKeeper = new TurnKeeper({ stores, publisher, answers, database });
   const persistChatResult = vi.spyOn(turnKeeper, "persistChatResult");
   const runner = new ChatRunner({
     eventBus,
@@ -61,7 +62,7 @@ export async function startChats(
     stores,
     answers,
     threads: new ThreadAuthority({ threadManager, registry, storage }),
-    database: new DatabaseAPI(appContext(), vault.parts.dbInfra),
+    database,
     stepEngine: new StepEngine(),
     turnKeeper,
     expenses: new ModelExpenses(new UsageTracker(actors), new DailySpendTracker()),
