@@ -72,7 +72,7 @@ export function createExportActions(
       outputSchema: exportAcknowledgmentSchema,
       vaultScoped: true,
       longRunning: true,
-      tags: ["data-export"],
+      tags: ["data-export", "backup"],
       execute: async (input, invocation) => {
         const request = await nameSource(input, invocation, datastores);
         if (!request) return { accepted: false, exportId: randomUUID(), message: notFound(input) };
@@ -115,7 +115,7 @@ export function createExportActions(
       inputSchema: createExportScheduleSchema,
       outputSchema: createdExportScheduleSchema,
       vaultScoped: true,
-      tags: ["data-export", "scheduling"],
+      tags: ["data-export", "scheduling", "backup"],
       execute: async (input, invocation) => {
         const exportConfig = await nameSource(input.exportConfig, invocation, datastores);
         if (!exportConfig) return refuseSchedule(notFound(input.exportConfig));
@@ -165,7 +165,7 @@ export function createExportActions(
       inputSchema: ofExportScheduleSchema,
       outputSchema: exportOutcomeSchema,
       longRunning: true,
-      tags: ["data-export"],
+      tags: ["data-export", "backup"],
       execute: async (input, invocation) => {
         const target = handlers.findSchedule(input.scheduleId);
         if (!(await mayChange(target, invocation, datastores))) return scheduleNotFound(input);

@@ -3,7 +3,7 @@ import type { ToolCatalogEntry } from "./tool-catalog-entry.ts";
 
 const toTokens = (words: string): ReadonlySet<string> => new Set(tokenizeToolQuery(words));
 
-const CREATE = toTokens("create add new make begin generate register setup start");
+const CREATE = toTokens("create add backup new make begin generate register setup start");
 const REFINE = toTokens("refine narrow filter within among subset");
 const FETCH_BY_ID = toTokens("id uid guid identifier");
 const MUTATION = toTokens(

@@ -7,7 +7,10 @@ const FILLERS: ReadonlySet<string> = new Set(
 
 /** The words of a text, of a name such as "vault_getDocument" too, in the form under which they are compared. */
 export function tokenizeToolQuery(text: string): string[] {
-  const words = text.replace(/(\p{Ll}|\p{N})(\p{Lu})/gu, "$1 $2").toLowerCase();
+  const words = text
+    .replace(/(\p{Ll}|\p{N})(\p{Lu})/gu, "$1 $2")
+    .toLowerCase()
+    .replace(/\bback(?:ing)? up\b/g, "backup");
   return (words.match(/[\p{L}\p{N}]+/gu) ?? []).map(toSingular);
 }
 

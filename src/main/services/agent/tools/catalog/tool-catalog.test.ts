@@ -22,6 +22,7 @@ const ACTIONS: readonly Partial<ActionDefinition>[] = [
     id: "calendar.export",
     name: "Export Events",
     description: "Save a calendar",
+    tags: ["backup"],
     sideEffectClass: "write",
     inputSchema: z.object({ format: z.string().describe("Such as iCalendar") }),
   },
@@ -99,6 +100,8 @@ describe("a search for tools", () => {
     ["get the mail with this id", "mail.get.byIds"],
     ["my appointments", "calendar.list"],
     ["save as icalendar format", "calendar.export"],
+    ["nightly backup", "calendar.export"],
+    ["back up my calendar", "calendar.export"],
     ["Mail_Archive", "mail.archive"],
   ])("%s: %s", (query, actionId) => {
     expect(find(query).matches[0]?.actionId).toBe(actionId);
