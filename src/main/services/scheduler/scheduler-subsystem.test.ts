@@ -380,7 +380,12 @@ describe("SchedulerSubsystem", () => {
     const invocation = testInvocation(ctx, { surface: "mcp" });
     const askAbout = async (taskId: string) =>
       actions.get("scheduler.triggerNow")!.buildApprovalPayload!({ taskId }, invocation);
-    await expect(askAbout("open")).resolves.toMatchObject({ inputSummary: [{ value: "open" }] });
+    const source = { label: "Source", value: "open" };
+    for (const taskId of ["open", "open-export"]) {
+      await expect(askAbout(taskId)).resolves.toMatchObject({
+        inputSummary: [{ label: "Task", value: NIGHTLY.name }, source],
+      });
+    }
     await expect(askAbout("closed")).rejects.toThrow("Task closed not found");
   });
 });
