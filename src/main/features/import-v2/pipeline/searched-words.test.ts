@@ -18,7 +18,7 @@ const WORDS: readonly (readonly [Datasource, word: string, found: readonly strin
   ["ics-calendar", "every week", ["Choir"], "accepted"],
   ["markdown", "travel", ["Home", "travel"], "tags"],
   ["mbox", "bob@x.org", ["Plan", "Re: Plan"], "thread"],
-  ["otter", "ann lee", ["Ann Lee  0:03\nHello, Bob."], "speaker"],
+  ["otter", "ann lee", ["Ann Lee 0:03 Hello, Bob."], "speaker"],
   ["readwise", "dp/b01", ["Bread - Ann"], "article"],
   ["telegram", "ann", ["Bob", "Message 1", "Message 2", "Message 3"], "direct"],
   ["vcf-contacts", "bakery", ["Ada Byron"], "single_file"],
