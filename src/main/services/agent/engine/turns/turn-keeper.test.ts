@@ -118,8 +118,10 @@ describe("a turn of the assistant", () => {
     const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
     const add = (content: string, container: number | null, is_entry: number) =>
       addRow(vault, "block", { datastore, content, container, is_entry });
-    const [note, other] = [add("# Dentist", null, 1), add("Dentist", null, 1)];
-    const [first, second] = [add("Bring the card", note, 0), add("Ask for Ada", other, 0)];
+    const note = add("# Dentist", null, 1);
+    const other = add("Dentist", null, 1);
+    const first = add("Bring the card", note, 0);
+    const second = add("Ask for Ada", other, 0);
     const toolResults = [first, second].map((id) => {
       return { toolCallId: `${id}`, toolName: "read", result: `[B${id}]`, error: null, durationMs: 1 };
     });
