@@ -3,8 +3,8 @@ import type { WorkerPoolSubsystem } from "../../../../core/workers/worker-pool-s
 import { estimateTokens, takeWithin } from "../../../../libs/estimate-tokens.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { traceModelPath } from "../../../local-models/utility/diagnostics/trace-model-path.ts";
-import type { UtilityDiagnostic } from "../../../local-models/utility/evaluate-utility-compatibility.ts";
 import { generateInTurn } from "../../../local-models/utility/generate-in-turn.ts";
+import { isTooLong } from "../../../local-models/utility/is-too-long.ts";
 import type { LocalUtilityResult } from "../../../local-models/utility/local-utility-result.ts";
 import { LocalUtilityService } from "../../../local-models/utility/local-utility-service.ts";
 import {
@@ -13,7 +13,6 @@ import {
 } from "../../../local-models/utility/resolve-local-utility-settings.ts";
 import type { LocalUtilityRequest, UtilityTrace } from "../../../local-models/utility/utility-request.ts";
 import { UTILITY_TASKS } from "../../../local-models/utility/utility-tasks.ts";
-import { INPUT_TOO_LARGE } from "../../../local-models/utility/worker/utility-task.ts";
 import {
   OUTPUT_TRUNCATED_WARNING,
   WorkerPoolUtilityGenerator,
@@ -131,7 +130,6 @@ export class LocalTextEngine {
   }
 }
 
-/** How much a model takes is estimated. Whether it does, it tells at once. */
 async function summarizeBeginning(
   text: string,
   ask: (read: string) => Promise<LocalUtilityResult>,
@@ -145,11 +143,6 @@ async function summarizeBeginning(
     tokens = Math.floor(Math.min(tokens, estimateTokens(read)) * SHORTER);
     if (!outcome.isTooLong || tokens < FEWEST_SUMMARIZED_TOKENS) return outcome;
   }
-}
-
-function isTooLong({ compatibility, error }: Extract<LocalUtilityResult, { readonly ok: false }>): boolean {
-  const isTooLarge = ({ code }: UtilityDiagnostic) => code === "context-too-large";
-  return compatibility?.diagnostics.some(isTooLarge) || error.message.includes(INPUT_TOO_LARGE);
 }
 
 function describeTask({ task, text, signal }: TextRequest, trace: UtilityTrace): LocalUtilityRequest {

@@ -15,6 +15,7 @@ import { fetchVisibleBlocks } from "../../../reading-scope/fetch-visible-blocks.
 import { READS_EVERYTHING } from "../../../reading-scope/reading-scope.ts";
 import type { BlockWithDatastore } from "../../../vault-query/fetch-blocks-by-id.ts";
 import { generateInTurn } from "../generate-in-turn.ts";
+import { isTooLong } from "../is-too-long.ts";
 import type { LocalUtilityResult } from "../local-utility-result.ts";
 import { LocalUtilityService } from "../local-utility-service.ts";
 import {
@@ -46,6 +47,18 @@ export interface BlockPreviewParts extends LocalUtilitySettingsAccess {
 }
 
 type Outcome = Omit<BlockAiMetadataPreviewResult, "ok" | "warnings" | "error">;
+
+interface PreviewInput {
+  readonly modelPath: string;
+  readonly text: string;
+  readonly target: NonNullable<Outcome["target"]>;
+}
+
+/** As many as the context has room for beside an answer. */
+const MOST_TOKENS = 3200;
+/** What is left for the next attempt, where the model takes less. */
+const SHORTER = 3 / 4;
+const FEWEST_TOKENS = 500;
 
 /** A step that ends a preview without one. */
 class PreviewRefusal extends Error {
@@ -93,23 +106,17 @@ export class BlockMetadataPreviews {
     checkSelection(blockIds);
     const modelPath = await this.#findModel(invocation.ctx.actorId);
     const blocks = await this.#fetch(vaultId, blockIds, invocation);
-    const text = buildPreviewBlocksText(blocks);
-    const target = { database: vaultId, blockIds, blockCount: blocks.length, inputChars: text.length };
-    if (text.length > MAX_PREVIEW_CHARS) {
-      const message = `Utility preview input has ${text.length} characters; reduce the selection below ${MAX_PREVIEW_CHARS}`;
-      throw new PreviewRefusal("input-too-large", message, target);
-    }
     const service = this.#getPreviewUtilityService(modelPath);
-    let result: LocalUtilityResult;
-    try {
-      const request = buildMetadataPreviewRequest(text, vaultId, invocation);
-      result = await generateInTurn(modelPath, service, request);
-    } catch (error) {
-      const message = messageOf(error) || "Local utility generation failed";
-      const code = invocation.abortSignal?.aborted ? "generation-cancelled" : "generation-failed";
-      throw new PreviewRefusal(code, message, target);
+    for (let mostTokens = MOST_TOKENS; ; mostTokens = Math.floor(mostTokens * SHORTER)) {
+      const text = buildPreviewBlocksText(blocks, mostTokens);
+      const target = { database: vaultId, blockIds, blockCount: blocks.length, inputChars: text.length };
+      if (text.length > MAX_PREVIEW_CHARS) {
+        const message = `Utility preview input has ${text.length} characters; reduce the selection below ${MAX_PREVIEW_CHARS}`;
+        throw new PreviewRefusal("input-too-large", message, target);
+      }
+      const result = await generate(service, { modelPath, text, target }, invocation);
+      if (!isTooLong(result) || mostTokens < FEWEST_TOKENS) return toPreviewResult(result, target);
     }
-    return toPreviewResult(result, target);
   }
 
   async #findModel(userId: string): Promise<string> {
@@ -185,6 +192,21 @@ const toPreviewBlock = ({ block, datastore, datasource }: BlockWithDatastore): P
   datastoreName: datastore.name,
 });
 
+async function generate(
+  service: Pick<LocalUtilityService, "generate">,
+  { modelPath, text, target }: PreviewInput,
+  invocation: ActionInvocationContext,
+): Promise<LocalUtilityResult> {
+  try {
+    const request = buildMetadataPreviewRequest(text, target.database, invocation);
+    return await generateInTurn(modelPath, service, request);
+  } catch (error) {
+    const message = messageOf(error) || "Local utility generation failed";
+    const code = invocation.abortSignal?.aborted ? "generation-cancelled" : "generation-failed";
+    throw new PreviewRefusal(code, message, target);
+  }
+}
+
 function findVault(database: string | undefined, { ctx }: ActionInvocationContext): string {
   const { activeVaultId } = ctx.environment;
   if (!activeVaultId) {
@@ -225,7 +247,8 @@ function toPreviewResult(
   const outcome = { target, diagnostics: buildPreviewDiagnostics(result) };
   const warnings = [...result.warnings];
   if (!result.ok) {
-    const { code, message } = result.error;
+    const { message } = result.error;
+    const code = isTooLong(result) ? "input-too-large" : result.error.code;
     return refuse(code, message || "Local utility generation failed", outcome, warnings);
   }
   const preview = normalizeMetadataPreview(result.output);

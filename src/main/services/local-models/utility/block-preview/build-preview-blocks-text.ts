@@ -1,27 +1,37 @@
-import { MAX_BLOCK_CHARS } from "../../../../../../shared/actions/block-preview-limits.ts";
 import type { UiBlock } from "../../../../../../shared/data-grid/ui-block.ts";
-import { takeToRead } from "../../../../libs/estimate-tokens.ts";
+import { estimateTokens } from "../../../../libs/estimate-tokens.ts";
+import { NOTHING_READS_ON } from "../../../vault-query/reading/tell-part.ts";
+import {
+  beginningsOf,
+  type Telling,
+  tellBeginning,
+  tellWithinRoom,
+} from "../../../vault-query/reading/tell-within-room.ts";
 
 const ENTITIES: Readonly<Record<string, string>> = { "&": "&amp;", "<": "&lt;", ">": "&gt;", '"': "&quot;" };
 
-/** Three long ones have room beside each other, in whatever script. */
-const MOST_OF_BLOCK = { chars: MAX_BLOCK_CHARS, tokens: 1100 };
-
 export type PreviewBlock = Pick<UiBlock, "sourceUid" | "datasourceName" | "datastoreName" | "content">;
 
-/** What the model reads of the blocks. */
-export function buildPreviewBlocksText(blocks: readonly PreviewBlock[]): string {
-  return blocks
-    .map(({ sourceUid, datasourceName, datastoreName, content }, index) =>
-      [
-        `<block index="${index + 1}" id="${escapeAttribute(sourceUid)}">`,
-        `Source: ${datasourceName} / ${datastoreName}`,
-        "Text:",
-        takeToRead(content.trim(), MOST_OF_BLOCK).trimEnd(),
-        "</block>",
-      ].join("\n"),
-    )
+/** What the model reads of the blocks, which share its room. */
+export function buildPreviewBlocksText(blocks: readonly PreviewBlock[], mostTokens: number): string {
+  return tellWithinRoom(blocks.map(toTelling), mostTokens)
+    .map(({ text }) => text)
     .join("\n\n");
+}
+
+function toTelling(block: PreviewBlock, index: number): Telling {
+  const { sourceUid, datasourceName, datastoreName } = block;
+  const write = (text: string) =>
+    [
+      `<block index="${index + 1}" id="${escapeAttribute(sourceUid)}">`,
+      `Source: ${datasourceName} / ${datastoreName}`,
+      "Text:",
+      text,
+      "</block>",
+    ].join("\n");
+  const tokensAround = estimateTokens(write(""));
+  const beginnings = beginningsOf(block.content.trim(), () => NOTHING_READS_ON);
+  return (mostTokens) => ({ text: write(tellBeginning(beginnings, mostTokens - tokensAround).text) });
 }
 
 function escapeAttribute(value: string): string {
