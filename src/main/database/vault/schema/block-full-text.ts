@@ -12,24 +12,31 @@ export const REBUILD_BLOCK_FULL_TEXT = "INSERT INTO fts_block(fts_block) VALUES(
 /** In UTF-8, all signs from U+2000 to U+2FFF begin with this byte. */
 const FIRST_BYTE = "CAST(x'E2' AS TEXT)";
 const HAS_FIRST_BYTE = /[\u2000-\u2fff]/;
+const IS_ASCII = /[\t-~]/;
 
 /**
  * As `comparedText`, for SQL. It has to be made of SQLite's own functions, since blocks are written over connections that
- * have no others. Most texts hold none of the signs that begin with that byte, and needn't be looked through for each.
+ * have no others. To look for each sign in each text would take long: most texts hold none beyond ASCII, or none that
+ * begins with that byte.
  */
 export function comparedSql(text: string, { keepsLines = false } = {}): string {
   const signs = Object.entries(SIGNS_ALIKE).flatMap(([alike, others]) =>
     Array.from(others, (sign) => ({ sign, alike })),
   );
   const wanted = signs.filter(({ sign }) => sign !== "\0" && !(keepsLines && sign === "\n"));
-  const { rare = [], common = [] } = Object.groupBy(wanted, ({ sign }) =>
-    HAS_FIRST_BYTE.test(sign) ? "rare" : "common",
-  );
+  const {
+    rare = [],
+    foreign = [],
+    ascii = [],
+  } = Object.groupBy(wanted, ({ sign }) => {
+    if (IS_ASCII.test(sign)) return "ascii";
+    return HAS_FIRST_BYTE.test(sign) ? "rare" : "foreign";
+  });
   const replaceSigns = (sql: string, replaced: typeof signs) =>
     replaced.reduce((inner, { sign, alike }) => `replace(${inner}, ${quote(sign)}, ${quote(alike)})`, sql);
-  return joinBlanks(
-    replaceSigns(`iif(instr(${text}, ${FIRST_BYTE}), ${replaceSigns(text, rare)}, ${text})`, common),
-  );
+  const withoutRare = `iif(instr(${text}, ${FIRST_BYTE}), ${replaceSigns(text, rare)}, ${text})`;
+  const withoutForeign = `iif(octet_length(${text}) = length(${text}), ${text}, ${replaceSigns(withoutRare, foreign)})`;
+  return joinBlanks(replaceSigns(withoutForeign, ascii));
 }
 
 /** Asterisks are gone by then: one behind each blank tells which blanks follow another. */
@@ -38,10 +45,13 @@ const joinBlanks = (text: string): string =>
 
 const quote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
 
-/** How the index holds both texts of a row of `block`. In that of the properties, each line stays one of its own. */
+/**
+ * How the index holds both texts of a row of `block`. In that of the properties, each line stays one of its own. Most
+ * blocks have none.
+ */
 const indexedTexts = (row: string) => ({
   content: comparedSql(searchedText(row)),
-  properties: comparedSql(`${row}.property_text`, { keepsLines: true }),
+  properties: `iif(${row}.property_text = '', '', ${comparedSql(`${row}.property_text`, { keepsLines: true })})`,
 });
 
 const block = indexedTexts("block");
