@@ -122,17 +122,21 @@ itForAda("A collection of ten thousand entries stays quick", PATIENCE, async ({ 
 });
 
 itForAda(
-  "Of two notes with the same name in two folders, the chosen one is packed for an AI",
+  "Of two notes with the same name in two folders, the chosen one is packed, gathered and missed",
+  PATIENCE,
   async ({ ada }) => {
     const folder = tempFolder();
-    for (const name of ["Harbour", "Mountain"]) {
-      writeFiles(join(folder, name), { "Readme.md": `A walk to the ${name.toLowerCase()}.` });
+    const importNotes = async (name: string) => {
       await beginImport(ada, "markdown");
       await ada.find("heading", /^Import from/);
       await ada.drop(join(folder, name));
       if (name === "Mountain") await ada.click("radio", /new source/);
       await ada.click("button", "Import");
       await ada.click("link", new RegExp(`^${name}`));
+    };
+    for (const name of ["Harbour", "Mountain"]) {
+      writeFiles(join(folder, name), { "Readme.md": `A walk to the ${name.toLowerCase()}.` });
+      await importNotes(name);
     }
     const choose = async (name: string, what: string) => {
       // Without the notices of what was done before, which have an "Open" of their own.
@@ -147,10 +151,35 @@ itForAda(
       await ada.click("button", "Open");
       await ada.read(`A walk to the ${name}.`);
     }
-    await choose("mountain", "Add to a collection");
-    await ada.find("combobox", "Find or name a collection");
-    await ada.type("Walks");
-    await ada.press("Enter");
-    await ada.read("“Harbour” has an entry of the same name");
+    const gather = async (name: string) => {
+      await choose(name, "Add to a collection");
+      await ada.find("combobox", "Find or name a collection");
+      await ada.type("Walks");
+      await ada.press("Enter");
+    };
+    await gather("mountain");
+    await ada.read("Added 1 entry to “Walks”");
+    await gather("harbour");
+    await ada.read("“Mountain” has an entry of the same name");
+
+    await ada.click("link", /^Walks/);
+    await ada.click("option", /^Readme/);
+    await ada.see("A walk to the mountain.");
+    await ada.click("link", /^Mountain/, "right");
+    await ada.click("menuitem", "Delete");
+    await ada.click("button", "Delete source");
+    await ada.read("1 entry has vanished from your vault.");
+    await ada.read("Not in your vault any more");
+    await importNotes("Mountain");
+    await ada.click("link", /^Walks/);
+    await ada.click("button", "Add again");
+    await ada.click("option", /^Readme/);
+    await ada.see("A walk to the mountain.");
+
+    await ada.click("button", "More for this collection");
+    await ada.click("menuitem", "Archive");
+    await ada.read("This collection is archived.");
+    await goTo(ada, "#/collections");
+    await ada.read("All your collections are archived.");
   },
 );

@@ -59,7 +59,7 @@ it("adds many blocks at once, and leaves those that are there in their places", 
   tombstone("c", 5);
   const added = await service.addBlocks(VAULT, id, [..."bdcd"]);
   expect(added).toEqual({ success: true, addedCount: 2, collectionGuid: guid });
-  expect(listPositions(id)).toBe("a0 b1 d7 c8");
+  expect(listPositions(id)).toBe("a0 b1 d6 c7");
 });
 
 it.each([

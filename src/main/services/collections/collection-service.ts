@@ -31,7 +31,6 @@ import {
   moveItem,
   moveItemBehind,
   placeItems,
-  uidOf,
 } from "./records/collection-items.ts";
 import type { CollectionListRequest } from "./records/collection-list.ts";
 import {
@@ -45,6 +44,7 @@ import {
   readCollectionRow,
   writeWorkspaceLayout,
 } from "./records/collection-rows.ts";
+import { uidOf } from "./records/find-sources-of-blocks.ts";
 import {
   deleteProjectLink,
   insertProjectLink,

@@ -1,5 +1,6 @@
 import type { NamedBlock } from "../../../../../shared/collections/collection-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { findSourcesOfBlocks, uidOf } from "./find-sources-of-blocks.ts";
 
 interface LiveItem {
   readonly _id: number;
@@ -13,65 +14,42 @@ interface NewItems {
   readonly actorId: string;
 }
 
-const sourceOf = (choose: "min" | "max") => `
-  (SELECT ${choose}(datastore) FROM block WHERE source_uid = wanted.value ->> 0
-    AND datastore NOT IN (SELECT _id FROM datastore WHERE status = 'deleting'))`;
-
 // An item that is there already is revived and moved. It keeps who added it, and when.
 const PUT_ITEMS = `
   INSERT INTO vault_collection_item
     (collection_id, block_source_uid, datastore_id, state, tombstoned_at, position, added_at, added_by_actor)
-  SELECT @collectionId, uid, source, iif(is_gone, 'tombstoned', 'live'), iif(is_gone, @now, NULL),
-    @firstPosition + place, @now, @actorId
-  FROM (
-    SELECT *, is_named AND source IS NULL AS is_gone FROM (
-      SELECT wanted.key AS place, wanted.value ->> 0 AS uid, wanted.value ->> 1 IS NOT NULL AS is_named,
-        CASE
-          WHEN wanted.value ->> 1 IS NOT NULL THEN (SELECT _id FROM datastore WHERE _id = wanted.value ->> 1)
-          WHEN known.state = 'live' THEN known.datastore_id
-          WHEN known.state IS NOT NULL THEN ${sourceOf("max")}
-          ELSE ${sourceOf("min")}
-        END AS source
-      FROM json_each(@blocks) AS wanted LEFT JOIN vault_collection_item AS known
-        ON known.collection_id = @collectionId AND known.block_source_uid = wanted.value ->> 0
-      WHERE NOT @areOnlyMissing OR known.state IS NOT 'live'
-    )
-  )
-  WHERE true
+  SELECT @collectionId, value ->> 'uid', value ->> 'datastoreId', iif(value ->> 'isGone', 'tombstoned', 'live'),
+    iif(value ->> 'isGone', @now, NULL), @firstPosition + key, @now, @actorId
+  FROM json_each(@items) WHERE true
   ON CONFLICT (collection_id, block_source_uid) DO UPDATE
   SET datastore_id = excluded.datastore_id, state = excluded.state, tombstoned_at = excluded.tombstoned_at,
     position = excluded.position`;
 
 /** Gives the blocks these places, from 0. */
 export function placeItems(vault: QueryConnection, items: NewItems): void {
-  putItems(vault, items, { firstPosition: 0 });
+  putItems(vault, items, 0);
 }
 
 export function appendItems(vault: QueryConnection, items: NewItems): void {
-  putItems(vault, items, { firstPosition: findEnd(vault, items) });
+  putItems(vault, items, findEnd(vault, items));
 }
 
 /** Answers how many of the blocks the collection didn't have. */
-export function appendMissingItems(vault: QueryConnection, items: NewItems): number {
-  return putItems(vault, items, { firstPosition: findEnd(vault, items), areOnlyMissing: true });
+export function appendMissingItems(vault: QueryConnection, { blocks, ...items }: NewItems): number {
+  const live = new Set(listLiveItems(vault, items.collectionId).map(({ uid }) => uid));
+  const missing = { ...items, blocks: blocks.filter((block) => !live.has(uidOf(block))) };
+  appendItems(vault, missing);
+  return missing.blocks.length;
 }
 
 function putItems(
   vault: QueryConnection,
-  { blocks, ...items }: NewItems,
-  { firstPosition, areOnlyMissing = false }: { firstPosition: number; areOnlyMissing?: boolean },
-): number {
-  const named = blocks.map((block) => {
-    if (typeof block === "string" || block.datastoreId === undefined) return [uidOf(block)];
-    // No source has the number 0.
-    return [block.blockSourceUid, block.datastoreId ?? 0];
-  });
-  const values = { ...items, firstPosition, areOnlyMissing: Number(areOnlyMissing), now: Date.now() };
-  return vault.run(PUT_ITEMS, { ...values, blocks: JSON.stringify(named) }).changes;
+  { collectionId, blocks, actorId }: NewItems,
+  firstPosition: number,
+): void {
+  const items = JSON.stringify(findSourcesOfBlocks(vault, collectionId, blocks));
+  vault.run(PUT_ITEMS, { collectionId, actorId, firstPosition, items, now: Date.now() });
 }
-
-export const uidOf = (block: NamedBlock): string =>
-  typeof block === "string" ? block : block.blockSourceUid;
 
 function findEnd(vault: QueryConnection, { collectionId }: NewItems): number {
   const sql =
