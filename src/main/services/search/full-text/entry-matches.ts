@@ -92,13 +92,15 @@ export function findNearMatches(
   const rarities: number[] = [];
   const entries = new Set<number>();
   const { rowCount } = readTotals(db);
+  // Titles from other times would be far too many to look at here.
+  const scope = allOf([search.scope, search.isInTime]);
   // Short words tell little, unless their writing has no longer ones.
   const telling = words.filter((word) => !wantedTermsOf(word).some(isWholeWord));
   for (const word of putRarestFirst(db, telling)) {
     const frequency = Math.min(estimateFrequency(db, word), rowCount);
     // What is common only tells which of the others are better.
     const isCommon = entries.size > 0 && frequency > COMMON_FREQUENCY;
-    const found = findHolders(db, word, isCommon ? entries : undefined, buildPassageScope(search));
+    const found = findHolders(db, word, isCommon ? entries : undefined, scope);
     if (found.length === 0) continue;
     rarities.push(Math.log(1 + rowCount / (isCommon ? frequency : found.length)));
     for (const { entry } of found) entries.add(entry);
@@ -107,8 +109,7 @@ export function findNearMatches(
   const found = readHeldWords(db, search, lists, entries).flatMap((passages) => {
     const held = passages.reduce((bits, passage) => bits | passage.words, 0);
     const worth = rarities.reduce((sum, rarity, index) => sum + (held & (1 << index) ? rarity : 0), 0);
-    const closest = findClosestPassages(passages, held);
-    return closest ? { ...closest, worth } : [];
+    return { ...findClosestPassages(passages, held)!, worth };
   });
   const most = found.reduce((best, { worth }) => Math.max(best, worth), 0);
   return found
@@ -181,19 +182,16 @@ function readVisible(
   search: PassageSearch,
   ids: readonly number[],
 ): readonly VisiblePassage[] {
-  const isVisible = allOf([buildPassageScope(search), isFindable(search)]);
+  const { scope, isInTime } = search;
+  const isCounted = isInTime && anyOf([sql`held.entry = held.block`, isInTime]);
+  const isVisible = allOf([scope, isCounted, isFindable(search)]);
   const query = sql<VisiblePassage>`
     SELECT block._id, held.entry, ${sql.raw(ownTime("block"))} AS time,
-      ${search.isInTime ?? sql`true`} AS isFind
+      ${isInTime ?? sql`true`} AS isFind
     FROM json_each(${JSON.stringify(ids)}) AS wanted
       CROSS JOIN block_entry AS held ON held.block = wanted.value CROSS JOIN block ON block._id = wanted.value
     WHERE ${isVisible}`;
   return readSummary(db, query.compile(db.compose));
-}
-
-/** For a row of `block`, and that of `held` which names its entry. */
-function buildPassageScope({ scope, isInTime }: PassageSearch): MaybeCondition {
-  return allOf([scope, isInTime && anyOf([isInTime, sql`held.entry = held.block`])]);
 }
 
 function compareCloseness(one: ClosestPassages, other: ClosestPassages): number {
