@@ -69,6 +69,8 @@ export class AnswerDraft {
     this.#hasReplacedEarlier = true;
     await this.#stores.messagePartsStore.writeParts(threadId, written);
     this.#keptLength = text.length;
+    // The user may have cleared the conversation in the meantime.
+    if (await this.#isCleared()) await forgetAttempt(this.#stores, { threadId, executionId });
   }
 
   /** With its question, the user has also cleared what is still written of the answer. */
