@@ -1,7 +1,5 @@
+import { countOf } from "../count-of.ts";
 import type { ExportShortfall } from "./export-shortfall.ts";
-
-const numbers = new Intl.NumberFormat();
-const countOf = (count: number, one: string) => `${numbers.format(count)} ${count === 1 ? one : `${one}s`}`;
 
 /** "1 document and 3 files are missing." Nothing when all has arrived. */
 export function describeMissing({

@@ -19,6 +19,8 @@ export const exportAcknowledgmentSchema = z.object({
   accepted: z.boolean(),
   exportId: z.string(),
   message: z.string(),
+  /** How it has ended, for those who are told. */
+  success: z.boolean().optional(),
   /** Why a datastore can't be given back as its source. */
   unavailable: z.object({ reason: z.string(), detail: z.record(z.string(), z.unknown()) }).optional(),
 });

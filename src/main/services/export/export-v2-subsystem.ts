@@ -338,7 +338,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
       runExportNow: schedules.run.bind(schedules),
     };
     this.offerActions([
-      ...createExportActions(handlers, this.#parts.datastores),
+      ...createExportActions(handlers, this.#parts.datastores, this.eventBus),
       createScheduledExportAction({
         handleStartExport,
         eventBus: this.eventBus,

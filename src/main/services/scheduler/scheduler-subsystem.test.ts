@@ -326,22 +326,23 @@ describe("SchedulerSubsystem", () => {
     invoke.mockResolvedValue({ success: true, data: { success: false, error } });
     expect(await run({ surface: "in-app" })).toEqual({ success: true, executionId: expect.any(String) });
     const told = await run({ surface: "mcp" });
-    expect(told).toEqual({ success: false, executionId: expect.any(String), error });
+    expect(told).toEqual({ success: false, message: error });
     const lastRun = { at: "2026-01-15T00:00:00.000Z", success: false, error };
     const list = actions.get("scheduler.listTasks")!.execute({}, testInvocation(ctx));
     await expect(list).resolves.toMatchObject({ tasks: [{ id: "nightly", lastRun }] });
 
     const shortfall = "1 file is missing.";
     invoke.mockResolvedValue({ success: true, data: { success: true, shortfall } });
+    const message = `Done, but incomplete. ${shortfall}`;
+    expect(await run({ surface: "mcp" })).toEqual({ success: true, message });
     const incomplete = { success: true, error: shortfall };
-    expect(await run({ surface: "mcp" })).toMatchObject(incomplete);
     await expect(scheduler.getTaskHistory("nightly", 1)).resolves.toMatchObject([incomplete]);
 
     const end = startLongAction();
     const asker = new AbortController();
     const waiting = run({ surface: "mcp", abortSignal: asker.signal });
     asker.abort(new Error("Nobody waits"));
-    await expect(waiting).rejects.toThrow("Nobody waits");
+    expect(await waiting).toEqual({ message: expect.stringContaining("Still at work") });
     expect(scheduler.isTaskExecuting("nightly")).toBe(true);
     end();
     await vi.waitFor(() => expect(scheduler.isTaskExecuting("nightly")).toBe(false));

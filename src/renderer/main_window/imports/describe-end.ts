@@ -1,4 +1,5 @@
 import { hasPlace } from "../../../../shared/datasources/has-place.ts";
+import { describeLeftOut } from "../../../../shared/imports/describe-left-out.ts";
 import type { LeftOut } from "../../../../shared/imports/left-out.ts";
 import { listNames } from "../formats/list-names.ts";
 import { countOf } from "../formats/numbers.ts";
@@ -32,17 +33,6 @@ export function describeOutcome(run: ImportRun): string {
 /** What people have to know about what they have imported for the first time. */
 export const findCaveat = (run: ImportRun): string | undefined =>
   nameDeed(run) === "import" ? findImporter(run.datasourceName)?.guide.caveat : undefined;
-
-/** "Left out: 3 entries, 1 file, the text of 2 files". */
-export function describeLeftOut({ entries, files, texts, parts }: LeftOut = {}): string | undefined {
-  const missing = [
-    entries && countOf(entries, "entry", "entries"),
-    files && countOf(files, "file"),
-    texts && `the text of ${countOf(texts, "file")}`,
-    parts && `parts of ${countOf(parts, "file")}`,
-  ].filter(Boolean);
-  return missing.length > 0 ? `Left out: ${missing.join(", ")}` : undefined;
-}
 
 /** "Of 4 files, only the names are searched". */
 export const describeNamesOnly = ({ names }: LeftOut = {}): string | undefined =>

@@ -1,3 +1,4 @@
+import { describeLeftOut } from "../../../../shared/imports/describe-left-out.ts";
 import { Button } from "../primitives/button.tsx";
 import { Moment } from "../primitives/moment.tsx";
 import { useDatastores } from "../queries/datastores.ts";
@@ -6,13 +7,7 @@ import { hrefTo } from "../routing/route.ts";
 import { mayAssistantRead, useClosedToAssistant } from "../sources/ai-access.ts";
 import { kindOf } from "../sources/datasource-kinds.ts";
 import { ScheduleOffer } from "../sources/source-schedule.tsx";
-import {
-  describeKept,
-  describeLeftOut,
-  describeNamesOnly,
-  describeOutcome,
-  findCaveat,
-} from "./describe-end.ts";
+import { describeKept, describeNamesOnly, describeOutcome, findCaveat } from "./describe-end.ts";
 import { datastoreGuidOf, type ImportRun } from "./import-run.ts";
 import { Mishap } from "./mishap.tsx";
 import { TextWithActions } from "./text-with-actions.tsx";

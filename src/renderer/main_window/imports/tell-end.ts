@@ -1,8 +1,9 @@
+import { describeLeftOut } from "../../../../shared/imports/describe-left-out.ts";
 import { countOf } from "../formats/numbers.ts";
 import { notify, putToast, toastStore } from "../notifications/notify.ts";
 import { placeOfDatastore } from "../reading/place-of-block.ts";
 import { goTo, parseRoute } from "../routing/route.ts";
-import { describeEnd, describeLeftOut, findCaveat, nameDeed } from "./describe-end.ts";
+import { describeEnd, findCaveat, nameDeed } from "./describe-end.ts";
 import { type ImportRun, isLeftToInbox } from "./import-run.ts";
 
 const READING_TIME_MS = 8_000;

@@ -1,7 +1,10 @@
 import { z } from "zod";
 import { MCP_READ_PRESET, MCP_WRITE_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { describeLeftOut } from "../../../../../shared/imports/describe-left-out.ts";
+import type { ImportCompleted } from "../../../../../shared/imports/import-events.ts";
+import { addLeftOut } from "../../../../../shared/imports/left-out.ts";
 import { SCHEDULE_REQUESTS } from "../../../../../shared/imports/schedule-requests.ts";
-import { isRecord, recordOf } from "../../../../../shared/values.ts";
+import { isRecord, type PlainRecord, recordOf } from "../../../../../shared/values.ts";
 import type {
   ActionDefinition,
   ActionInvocationContext,
@@ -10,6 +13,8 @@ import { checkActionVaultAccess } from "../../../services/action-registry/check-
 import { describeCall } from "../../../services/action-registry/compose-approval-payload.ts";
 import { ImpossibleCallError } from "../../../services/action-registry/impossible-call-error.ts";
 import { summarizeInput } from "../../../services/action-registry/summarize-input.ts";
+import type { EventSource } from "../../../services/action-registry/work/follow-ends.ts";
+import { startAndTellEnd } from "../../../services/action-registry/work/tell-end.ts";
 import { findDatastoreGuid } from "../../../services/reading-scope/may-know-datastore.ts";
 import { mayKnowTask } from "../../../services/scheduler/may-know-task.ts";
 import { ImportInputSchema } from "../orchestration/import-input-schema.ts";
@@ -44,7 +49,14 @@ const SCHEDULES = [
 ] as const;
 
 /** Offers whatever the import subsystem can do. */
-export function buildImportActions(imports: ImportHandlers): ActionDefinition[] {
+export function buildImportActions(
+  imports: ImportHandlers,
+  eventBus: EventSource | undefined,
+): ActionDefinition[] {
+  const seeThrough = <Answer extends object>(
+    invocation: ActionInvocationContext,
+    start: () => Promise<Answer>,
+  ) => startAndTellEnd(start, describeImports, eventBus, invocation);
   return [
     define({
       ...CHANGE,
@@ -59,15 +71,17 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       inputSchema: ImportInputSchema,
       outputSchema: AcknowledgmentSchema,
       buildApprovalPayload: async (input) => (await import("./tell-import.ts")).tellImport(input),
-      execute: async ({ metadata, ...input }, invocation) =>
-        imports.handleStartImport({
+      execute: async ({ metadata, ...input }, invocation) => {
+        const order = {
           ...input,
           // It goes into no other datastore than the one that was approved.
           metadata: { ...metadata, joins: [] },
           vaultId: requireVault(input.vaultId, invocation),
           // Nothing but the application's own automation may read what no person could import.
           importType: "manual",
-        }),
+        } as const;
+        return seeThrough(invocation, () => imports.handleStartImport(order));
+      },
     }),
     define({
       ...CHANGE,
@@ -110,7 +124,7 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: OfDatastoreSchema,
       outputSchema: AcknowledgmentSchema,
-      execute: (input) => imports.handleReprocess(input),
+      execute: (input, invocation) => seeThrough(invocation, () => imports.handleReprocess(input)),
     }),
     define({
       ...CHANGE,
@@ -121,7 +135,8 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       longRunning: true,
       inputSchema: OfDatastoreSchema,
       outputSchema: z.looseObject({ ok: z.boolean() }),
-      execute: ({ datastoreId }) => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" }),
+      execute: ({ datastoreId }, invocation) =>
+        seeThrough(invocation, () => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" })),
     }),
     define({
       ...READ,
@@ -151,6 +166,12 @@ export function buildImportActions(imports: ImportHandlers): ActionDefinition[] 
       }),
     ),
   ];
+}
+
+function describeImports(completions: readonly PlainRecord[]): string {
+  const all = completions as readonly Partial<ImportCompleted>[];
+  const leftOut = describeLeftOut(addLeftOut(all.map(({ statistics }) => statistics?.leftOut)));
+  return leftOut ? `Imported. ${leftOut}.` : "Imported.";
 }
 
 interface ImportAction<Input, Output> extends Omit<ActionDefinition<Input, Output>, "domain"> {

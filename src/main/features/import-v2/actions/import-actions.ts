@@ -51,7 +51,7 @@ export class ImportActions {
     if (!this.#actionRegistry) return;
     const callbacks = connectScheduledUpdates(this.#imports);
     const actions = [
-      ...buildImportActions(this.#imports),
+      ...buildImportActions(this.#imports, findService(ServiceTokens.CentralEventBus)),
       buildDiscoverRoamGraphsAction(this.#imports.sources) as ActionDefinition,
       buildScheduledUpdateAction(() => this.#loadScheduledUpdates(callbacks)) as ActionDefinition,
       buildPromoteReferenceAction(this.#imports) as ActionDefinition,

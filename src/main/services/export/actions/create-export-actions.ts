@@ -4,7 +4,12 @@ import {
   MCP_DESTRUCTIVE_PRESET,
   MCP_WRITE_PRESET,
 } from "../../../../../shared/actions/capability-presets.ts";
-import { labelFormat } from "../../../../../shared/exports/export-format.ts";
+import {
+  EXPORT_FORMATS,
+  FORMAT_LABELS,
+  labelFormat,
+  SOURCE_FORMAT,
+} from "../../../../../shared/exports/export-format.ts";
 import {
   type ExportAcknowledgment,
   type ExportOutcome,
@@ -27,8 +32,11 @@ import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
+import type { EventSource } from "../../action-registry/work/follow-ends.ts";
+import { startAndTellEnd, tellEnd } from "../../action-registry/work/tell-end.ts";
 import { prepareOutputFolder } from "../output-folder.ts";
 import type { ExportOrder } from "../runs/export-order.ts";
+import { findShortfall, tellShortfall } from "../schedules/find-shortfall.ts";
 import {
   callerTypeOf,
   type DatastoreLookups,
@@ -50,8 +58,8 @@ export interface ExportActionHandlers {
   ): Promise<CreatedExportSchedule>;
   handleDeleteExportSchedule(request: OfExportSchedule): Promise<ExportOutcome>;
   handleTriggerExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
-  /** Also answers whether the export has failed. */
-  runExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
+  /** Tells what is missing, and fails as the export does. */
+  runExportNow(request: OfExportSchedule): Promise<string>;
 }
 
 const WRITE = { ...MCP_WRITE_PRESET, domain: "export", hitl: { agent: "required" } } as const;
@@ -60,6 +68,7 @@ const WRITE = { ...MCP_WRITE_PRESET, domain: "export", hitl: { agent: "required"
 export function createExportActions(
   handlers: ExportActionHandlers,
   datastores: DatastoreLookups,
+  eventBus: EventSource,
 ): ActionDefinition[] {
   return [
     define({
@@ -74,13 +83,16 @@ export function createExportActions(
       longRunning: true,
       tags: ["data-export", "backup"],
       execute: async (input, invocation) => {
+        requireFormat(input);
         const request = await nameSource(input, invocation, datastores);
         if (!request) return { accepted: false, exportId: randomUUID(), message: notFound(input) };
-        return handlers.handleStartExport({
+        const order = {
           ...request,
           vaultId: invocation.ctx.environment.activeVaultId,
           caller: { type: callerTypeOf(invocation) },
-        });
+        };
+        const start = () => handlers.handleStartExport(order);
+        return startAndTellEnd(start, ([end]) => tellShortfall(findShortfall(end!)), eventBus, invocation);
       },
       buildApprovalPayload: (input, invocation) => describe("Export a source", input, invocation, datastores),
     }),
@@ -117,11 +129,14 @@ export function createExportActions(
       vaultScoped: true,
       tags: ["data-export", "scheduling", "backup"],
       execute: async (input, invocation) => {
+        requireFormat(input.exportConfig);
         const exportConfig = await nameSource(input.exportConfig, invocation, datastores);
         if (!exportConfig) return refuseSchedule(notFound(input.exportConfig));
         const refusal = await prepareOutputFolder(exportConfig.outputPath, callerTypeOf(invocation));
         if (refusal !== undefined) return refuseSchedule(refusal);
-        const schedule = { ...input, exportConfig };
+        // As for a single export. Schedules of earlier versions, which lack it, bring no files.
+        const options = { documentPer: "root", ...exportConfig.options } as const;
+        const schedule = { ...input, exportConfig: { ...exportConfig, options } };
         return handlers.handleCreateExportSchedule(schedule, invocation.ctx.environment.activeVaultId);
       },
       buildApprovalPayload: async ({ exportConfig, cronExpression }, invocation) => {
@@ -163,18 +178,16 @@ export function createExportActions(
         deed: "Scheduled export started",
       },
       inputSchema: ofExportScheduleSchema,
-      outputSchema: exportOutcomeSchema,
+      outputSchema: exportOutcomeSchema.partial({ success: true }),
       longRunning: true,
       tags: ["data-export", "backup"],
       execute: async (input, invocation) => {
         const target = handlers.findSchedule(input.scheduleId);
         if (!(await mayChange(target, invocation, datastores))) return scheduleNotFound(input);
         const { ctx, surface, abortSignal } = invocation;
-        return rejectOnAbort(abortSignal, () =>
-          actsForAnAgent(ctx.type, surface)
-            ? handlers.runExportNow(input)
-            : handlers.handleTriggerExportNow(input),
-        );
+        return actsForAnAgent(ctx.type, surface)
+          ? tellEnd(handlers.runExportNow(input), abortSignal)
+          : rejectOnAbort(abortSignal, () => handlers.handleTriggerExportNow(input));
       },
       buildApprovalPayload: async (input, invocation) => ({
         action: "Trigger Export Now",
@@ -219,6 +232,12 @@ export const refuseSchedule = (message: string): CreatedExportSchedule => ({
 const notFound = ({ datastoreId }: Pick<ExportStartRequest, "datastoreId">) =>
   `Datastore not found: ${datastoreId}`;
 
+function requireFormat({ targetFormat }: Pick<ExportStartRequest, "targetFormat">): void {
+  if (Object.hasOwn(FORMAT_LABELS, targetFormat)) return;
+  const formats = [...EXPORT_FORMATS, SOURCE_FORMAT].join(", ");
+  throw new ImpossibleCallError(`There is no format “${targetFormat}”. There are: ${formats}.`);
+}
+
 const exportNotFound = ({ exportId }: { readonly exportId: string }): ExportOutcome => ({
   success: false,
   message: `Export not found: ${exportId}`,
@@ -237,6 +256,7 @@ async function describe(
   datastores: DatastoreLookups,
 ): Promise<ApprovalText> {
   const { targetFormat, outputPath } = request;
+  requireFormat(request);
   const { datastoreId } = (await nameSource(request, invocation, datastores)) ?? {};
   if (datastoreId === undefined) throw new ImpossibleCallError(notFound(request));
   const { ctx } = invocation;

@@ -2,13 +2,15 @@ import { z } from "zod";
 import type { ExportAcknowledgment } from "../../../../../shared/exports/export-requests.ts";
 import type { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import { withinTime } from "../../../core/workers/within-time.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition } from "../../action-registry/action-definition.ts";
+import { followEnds } from "../../action-registry/work/follow-ends.ts";
 import { MERGE_UNAVAILABLE } from "../merge-unavailable.ts";
 import type { ExportOrder } from "../runs/export-order.ts";
 import { ExportScheduleActionInputSchema, type LastExecution } from "./export-schedule-input.ts";
 import { SCHEDULED_EXPORT_ACTION } from "./export-schedules.ts";
-import { followExportEnds } from "./follow-export-ends.ts";
+import { findShortfall } from "./find-shortfall.ts";
 
 export interface ScheduledExportParts {
   readonly handleStartExport: (order: ExportOrder) => Promise<ExportAcknowledgment>;
@@ -103,7 +105,7 @@ async function seeThrough(
   { handleStartExport, tellRefusal, recordExecution, eventBus, logger }: ScheduledExportParts,
   order: ExportOrder,
 ): Promise<Output> {
-  const ends = followExportEnds(eventBus);
+  const ends = followEnds(eventBus);
   const record = async (outcome: Omit<LastExecution, "timestamp">) => {
     if (!taskId) return;
     await recordExecution(taskId, { ...outcome, timestamp: Date.now() }).catch((error: unknown) =>
@@ -118,7 +120,8 @@ async function seeThrough(
       return refuse(reason);
     }
     logger.info("Scheduled export accepted", { taskId, exportId });
-    const shortfall = await ends.waitFor(exportId, LONGEST_EXPORT_MS);
+    const expiry = `Export ${exportId} timed out after ${LONGEST_EXPORT_MS}ms`;
+    const shortfall = findShortfall(await withinTime(LONGEST_EXPORT_MS, expiry, ends.waitFor(exportId)));
     await record({ exportId, success: true });
     logger.info("Scheduled export completed", { taskId, exportId });
     return { success: true, exportId, ...(shortfall && { shortfall }) };

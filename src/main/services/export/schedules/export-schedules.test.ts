@@ -105,8 +105,29 @@ it("answers agents that an export has failed, and why", async () => {
   actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
   const agent = agentContext("trusted", VAULT);
   const result = await actions.invoke("export.triggerNow", { scheduleId }, agent, { surface: "in-app" });
-  const message = expect.stringMatching(/^Failed to export: The folder “.*” is not there/);
+  const message = expect.stringMatching(/^The folder “.*” is not there/);
   expect(result).toMatchObject({ data: { success: false, message } });
+});
+
+it("gives agents a regular export with files, in a format that there is", async () => {
+  const { scheduler } = openScheduler();
+  const { actions, request: exportConfig } = await startExports({ scheduler });
+  const requestApproval = vi.fn(async () => ({ status: "approved" }) as const);
+  actions.setHITLAdapter({ requestApproval });
+  const schedule = (changes: object) => {
+    const wish = { name: "Nightly", cronExpression: "0 3 * * *", enabled: true };
+    const request = { ...wish, exportConfig: { ...exportConfig, ...changes } };
+    return actions.invoke("export.createSchedule", request, agentContext("trusted", VAULT), {
+      surface: "in-app",
+    });
+  };
+  const message = "There is no format “pdf”. There are: markdown, csv, html, enex, roam-json, source.";
+  expect(await schedule({ targetFormat: "pdf" })).toMatchObject({ success: false, error: { message } });
+  expect(requestApproval).not.toHaveBeenCalled();
+  expect(await schedule({})).toMatchObject({ data: { success: true } });
+  expect(scheduler.getAllTasks()).toMatchObject([
+    { actionInput: { exportConfig: { options: { documentPer: "root" } } } },
+  ]);
 });
 
 it("exports from its own vault, whichever is open by then", { timeout: 30_000 }, async () => {

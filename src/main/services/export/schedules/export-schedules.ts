@@ -19,6 +19,7 @@ import {
   ExportScheduleActionInputSchema,
   type LastExecution,
 } from "./export-schedule-input.ts";
+import { tellShortfall } from "./find-shortfall.ts";
 
 export const SCHEDULED_EXPORT_ACTION = "export.scheduledExport";
 
@@ -128,13 +129,12 @@ export class ExportSchedules {
     });
   }
 
-  /** The same for whoever has to know how the run has ended. */
-  run({ scheduleId }: OfExportSchedule): Promise<ExportOutcome> {
-    return this.#attempt(scheduleId, "Failed to export", async (scheduler) => {
-      const { error, shortfall } = await scheduler.runTaskNow(scheduleId);
-      if (error !== undefined) throw new Error(error);
-      return { message: shortfall ? `The export is incomplete. ${shortfall}` : "Exported successfully" };
-    });
+  /** The same for whoever has to know how the run has ended. It fails as the run does. */
+  async run({ scheduleId }: OfExportSchedule): Promise<string> {
+    const { id } = this.#taskOf(scheduleId);
+    const { error, shortfall } = await this.#scheduler.runTaskNow(id);
+    if (error !== undefined) throw new Error(error);
+    return tellShortfall(shortfall);
   }
 
   /** The scheduler loads its tasks without starting them: only exports know whether theirs still make sense. */

@@ -66,9 +66,9 @@ afterEach(() => {
 const fire = (_triggeredBy: "cron" | "manual" = "manual") =>
   updates.execute({ ...(task?.actionInput as typeof RECORD), _triggeredBy, _taskId: TASK });
 
-async function end(type: string, importId: string, details: object, scheduleTaskId = TASK): Promise<void> {
+async function end(type: string, importId: string, details: object): Promise<void> {
   await vi.advanceTimersByTimeAsync(0);
-  const data = { importId, correlation: { scheduleTaskId }, ...details };
+  const data = { importId, ...details };
   bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data }));
   await vi.advanceTimersByTimeAsync(0);
 }
@@ -78,7 +78,7 @@ const complete = (importId: string, datastoreId = importId) =>
 
 it("makes a datastore at the first run, and updates it from then on", async () => {
   const first = fire();
-  await end(ImportV2EventType.OPERATION_COMPLETED, "import-1", { datastoreId: "other" }, "another-task");
+  await end(ImportV2EventType.OPERATION_COMPLETED, "another-import", { datastoreId: "other" });
   await complete("import-1");
   expect(await first).toEqual({ success: true, importId: "import-1", datastoreId: "import-1" });
   const lastExecution = { timestamp: Date.now(), success: true, durationMs: 0, importId: "import-1" };
@@ -107,7 +107,7 @@ it("starts no second import while a long one goes on, and learns of its datastor
 it("goes on with the datastore of a first import that was cut off, as long as it is there", async () => {
   const first = fire();
   await end(ImportV2EventType.OPERATION_FAILED, "import-1", { error: { message: "Import cancelled" } });
-  expect(await first).toEqual({ success: false, error: "Import failed: Import cancelled" });
+  expect(await first).toEqual({ success: false, error: "Import cancelled" });
   expect(task?.actionInput).toMatchObject({ lastExecution: { success: false }, colour: "red" });
   datastores = ["import-1"];
   void fire();

@@ -1,12 +1,13 @@
 import type { NamedLogger } from "../../../../core/logging/named-logger.ts";
 import { withinTime } from "../../../../core/workers/within-time.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
+import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
+import { followEnds } from "../../../../services/action-registry/work/follow-ends.ts";
 import type { BaseDatastoreImportSchedule } from "./import-schedule.ts";
 import { resolveScheduledImportRequest } from "./resolve-scheduled-import-request.ts";
 import { findLastDueTime } from "./schedule-times.ts";
 import type { ScheduledUpdateCallbacks } from "./scheduled-update-callbacks.ts";
 import type { ScheduledUpdateResult } from "./scheduled-update-result.ts";
-import { waitForImportCompletion } from "./wait-for-import-completion.ts";
 
 interface StartedImport {
   readonly importId: string;
@@ -111,9 +112,10 @@ export class ScheduledUpdates {
   ): Promise<ScheduledUpdateResult> {
     const { _taskId: taskId } = record;
     const bus = this.#callbacks.getEventBus();
+    const ends = bus && followEnds(bus);
     try {
       const [completion] = await Promise.all([
-        bus && waitForImportCompletion(bus, importId, taskId, this.#closing.signal),
+        ends && rejectOnAbort(this.#closing.signal, () => ends.waitFor(importId)),
         taskId && !knownDatastoreGuid && this.#noteFirstImport(taskId, record, importId),
       ]);
       const created = completion?.datastoreId;
@@ -123,6 +125,8 @@ export class ScheduledUpdates {
       return { success: true, importId, ...(datastoreGuid && { datastoreId: datastoreGuid }) };
     } catch (error) {
       return this.#fail(record, error);
+    } finally {
+      ends?.stop();
     }
   }
 

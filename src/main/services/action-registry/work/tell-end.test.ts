@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
+import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
+import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
+import { userContext } from "../../../database/testing/test-contexts.ts";
+import { testInvocation } from "../testing/test-invocation.ts";
+import { startAndTellEnd } from "./tell-end.ts";
+
+const { OPERATION_COMPLETED, UPDATE_OPERATION_FAILED } = ImportV2EventType;
+const FULL = { error: { message: "The disk is full." } };
+
+const bus = new CentralEventBus();
+const end = (type: string, importId: string, details: object = {}) =>
+  bus.publish(createBusEvent({ type, category: "SYSTEM", severity: "info", data: { importId, ...details } }));
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function begin(answer: object, beforeAnswer = () => {}) {
+  const start = async () => {
+    beforeAnswer();
+    return answer;
+  };
+  const invocation = testInvocation(userContext("vault-1a"), { surface: "mcp" });
+  return startAndTellEnd(start, (all) => `${all.length} done.`, bus, invocation);
+}
+
+it("answers an agent how what it has started has ended, even if that was at once", async () => {
+  const started = { accepted: true, importId: "a", message: "Started" };
+  const failed = begin(started, () => end(UPDATE_OPERATION_FAILED, "a", FULL));
+  expect(await failed).toEqual({ ...started, success: false, message: "The disk is full." });
+
+  const several = begin({ ...started, importIds: ["b", "c"] }, () => end(OPERATION_COMPLETED, "b"));
+  await vi.advanceTimersByTimeAsync(1000);
+  end(UPDATE_OPERATION_FAILED, "c", FULL);
+  const message = "1 done. 1 of 2 have failed: The disk is full.";
+  expect(await several).toMatchObject({ success: true, message });
+});
+
+it("answers after 15 seconds that the work goes on, and at once that it never began", async () => {
+  const refusal = { accepted: false, importId: "a", message: "No such file" };
+  expect(await begin(refusal)).toEqual(refusal);
+  const long = begin({ accepted: true, importId: "a", message: "Started" });
+  await vi.advanceTimersByTimeAsync(15_000);
+  const message = "Still at work. Kestrune's window tells under “Tasks” how it ends.";
+  expect(await long).toEqual({ accepted: true, importId: "a", message });
+});
