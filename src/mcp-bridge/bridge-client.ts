@@ -17,7 +17,6 @@ interface PendingRequest {
   readonly reject: (error: Error) => void;
 }
 
-const MAX_RECONNECT_ATTEMPTS = 3;
 const CHECK_INTERVAL_MS = 100;
 
 /** Asks the application, over its socket. */
@@ -29,7 +28,6 @@ export class BridgeClient {
   #token: string;
   #socket: Socket | undefined;
   #isConnecting = false;
-  #reconnectAttempts = 0;
 
   constructor(config: BridgeProgramConfig) {
     this.#config = config;
@@ -50,7 +48,6 @@ export class BridgeClient {
     this.#isConnecting = true;
     try {
       this.#socket = await this.#open();
-      this.#reconnectAttempts = 0;
       logInfo("Connected to Kestrune app");
     } finally {
       this.#isConnecting = false;
@@ -61,27 +58,14 @@ export class BridgeClient {
     this.#socket?.destroy();
   }
 
-  /** Whether it is connected afterwards. */
+  /** Whether it is connected afterwards. An attempt costs nothing while the application is closed. */
   async tryReconnect(): Promise<boolean> {
-    // Whatever is asked at the same time is one attempt.
-    if (this.#isConnecting) {
-      await this.connect();
-      return this.isConnected();
-    }
-    if (this.#reconnectAttempts >= MAX_RECONNECT_ATTEMPTS) {
-      logInfo(`Max reconnect attempts (${MAX_RECONNECT_ATTEMPTS}) exceeded`);
-      return false;
-    }
-    this.#reconnectAttempts += 1;
-    logInfo(`Attempting to reconnect (attempt ${this.#reconnectAttempts}/${MAX_RECONNECT_ATTEMPTS})...`);
     try {
       await this.connect();
-      logInfo("Reconnection successful");
-      return true;
     } catch (error) {
       logFailure("Reconnection failed", error);
-      return false;
     }
+    return this.isConnected();
   }
 
   /** The application has another token after each start. What it refuses has changed nothing, so it can be asked again. */

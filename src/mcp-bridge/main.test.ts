@@ -85,15 +85,12 @@ it("passes on what it is asked, and says so when the application is gone", async
   expect(await ask('{"id":3,"method":"tools/list"}')).toMatchObject({ result: { tools: [] } });
   application.close();
   for (const socket of sockets) socket.destroy();
-  for (let attempt = 0; attempt < 4; attempt += 1) {
-    expect(await ask('{"id":4,"method":"tools/list"}')).toMatchObject({
-      error: { message: expect.stringMatching(/^(?:Socket closed|Not connected to Kestrune app)$/) },
-    });
-  }
+  expect(await ask('{"id":4,"method":"tools/list"}')).toMatchObject({
+    error: { message: expect.stringMatching(/^(?:Socket closed|Not connected to Kestrune app)$/) },
+  });
   program.stdin.end();
-  const [code, log] = await ended;
+  const [code] = await ended;
   expect(code).toBe(0);
-  expect(log).toContain("Max reconnect attempts (3) exceeded");
 });
 
 it("goes on after the application has started anew, with its new token", async () => {
@@ -131,8 +128,8 @@ it("goes on after the application has started anew, with its new token", async (
   const call = '{"id":1,"method":"tools/call"}';
   expect(await ask(call)).toMatchObject({ result: {} });
   quit();
-  expect(await ask(call)).toHaveProperty("error");
-  // However much is asked at once, it doesn't give up.
+  // However often it is asked in vain, and however much at once, it doesn't give up.
+  for (let attempt = 0; attempt < 5; attempt += 1) expect(await ask(call)).toHaveProperty("error");
   const answers = [ask(call, call, call, call), ask(), ask(), ask()];
   for (const answer of await Promise.all(answers)) expect(answer).toHaveProperty("error");
 
