@@ -293,3 +293,13 @@ it("gives a Markdown note back as it was, but takes in pictures from outside of 
   expect(read("Cats.md")).toBe("# About *cats*\n\nSee ![](resources/cat.png)\n");
   expect(files).toEqual(["Cats.md", "resources/cat.png"]);
 });
+
+it("gives a page of Roam back as it was, with its pictures where they lie by now", async () => {
+  const { add, run } = await openVault("roam-research");
+  const address = "local-asset://garden/cat (1).png";
+  add(1, null, "Cats", {});
+  add(2, 1, `See ![a](${address}) and [^1]: Cats [[Dogs]]`, pictureAt(address));
+  const { read } = await run("roam-json");
+  const [page] = JSON.parse(read("Cats.json"));
+  expect(page.children[0].string).toBe("See ![a](resources/cat.png) and [^1]: Cats [[Dogs]]");
+});

@@ -26,8 +26,12 @@ export function documentTitle(root: TitledRow, metadata = parseProjectionMetadat
 }
 
 /** What is crossed out or raised has its signs, as in the lists of the window. */
-export const writeAsTitle = (row: Omit<TitledRow, "_id" | "source_uid">): string =>
-  writeText(readText(row), { isLine: true });
+export function writeAsTitle(row: Omit<TitledRow, "_id" | "source_uid">): string {
+  const { annotations_text, annotations_blocks, annotations_marks, content } = row;
+  // Most titles are mere text, and there can be a hundred thousand.
+  const isAnnotated = [annotations_blocks, annotations_marks].some((list) => list && list !== "[]");
+  return isAnnotated ? writeText(readText(row), { isLine: true }) : (annotations_text || content).trim();
+}
 
 function titleWithoutText(root: TitledRow, entity: unknown): string {
   const properties = isRecord(entity) && isRecord(entity.properties) ? entity.properties : {};
