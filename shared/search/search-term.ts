@@ -64,9 +64,10 @@ export function anyAccentPatternOf(term: string): RegExp {
   );
 }
 
-/** For a pattern that marks the term in a text as it is stored. */
-export function markPatternOf(term: string): string {
-  return buildMarkPattern(term);
+/** For a pattern that marks the term in a text as it is stored. Its letters may have something `between` them. */
+export function markPatternOf(term: string, between = LEFT_OUT): string {
+  const forms = formsOf(term).map((form) => joinLetters(lettersOf(form), between));
+  return withinWord(term, (after) => `(?:${forms.join("|")})${after}`);
 }
 
 /**
@@ -74,14 +75,9 @@ export function markPatternOf(term: string): string {
  * of a term, which was found without their signs.
  */
 export function markPatternIn(text: string, term: string): string {
-  const pattern = buildMarkPattern(term);
+  const pattern = markPatternOf(term);
   if (!MAY_HAVE_SIGNS.test(text) || new RegExp(pattern, "iu").test(text)) return pattern;
-  return buildMarkPattern(term, SIGNS);
-}
-
-function buildMarkPattern(term: string, between?: string): string {
-  const forms = formsOf(term).map((form) => joinLetters(lettersOf(form), between));
-  return withinWord(term, (after) => `(?:${forms.join("|")})${after}`);
+  return markPatternOf(term, SIGNS);
 }
 
 function joinLetters(letters: readonly string[], between = LEFT_OUT): string {

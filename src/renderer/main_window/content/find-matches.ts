@@ -60,7 +60,8 @@ let latest: { readonly search: string; readonly pattern: RegExp | null } = { sea
 function patternOf(search: string): RegExp | null {
   if (search !== latest.search) {
     const terms = termsOf(search).toSorted((one, other) => other.length - one.length);
-    const pattern = terms.length > 0 ? new RegExp(terms.map(markPatternOf).join("|"), "giu") : null;
+    const pattern =
+      terms.length > 0 ? new RegExp(terms.map((term) => markPatternOf(term)).join("|"), "giu") : null;
     latest = { search, pattern };
   }
   return latest.pattern;

@@ -19,7 +19,7 @@ const IS_ASCII = /[\t-~]/;
  * have no others. To look for each sign in each text would take long: most texts hold none beyond ASCII, or none that
  * begins with that byte.
  */
-export function comparedSql(text: string, { keepsLines = false } = {}): string {
+function comparedSql(text: string, { keepsLines = false } = {}): string {
   const signs = Object.entries(SIGNS_ALIKE).flatMap(([alike, others]) =>
     Array.from(others, (sign) => ({ sign, alike })),
   );
@@ -49,7 +49,7 @@ const quote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
  * How the index holds both texts of a row of `block`. In that of the properties, each line stays one of its own. Most
  * blocks have none.
  */
-const indexedTexts = (row: string) => ({
+export const indexedTexts = (row: string) => ({
   content: comparedSql(searchedText(row)),
   properties: `iif(${row}.property_text = '', '', ${comparedSql(`${row}.property_text`, { keepsLines: true })})`,
 });

@@ -8,16 +8,13 @@ import {
   patternOf,
 } from "../../../../../shared/search/search-term.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { comparedSql } from "../../../database/vault/schema/block-full-text.ts";
+import { indexedTexts } from "../../../database/vault/schema/block-full-text.ts";
 import { searchedText } from "../../../database/vault/schema/searched-text.ts";
 import { allOf, anyOf, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 
 const STORED_TEXTS = [sql.raw(searchedText("block")), sql.ref("block.property_text")];
-/** As the index holds them. */
-const COMPARED_TEXTS = [searchedText("block"), "block.property_text"].map((text) =>
-  sql.raw(comparedSql(text)),
-);
+const COMPARED_TEXTS = Object.values(indexedTexts("block")).map((text) => sql.raw(text));
 
 const prepared = new WeakSet<Database.Database>();
 const patterns = new Map<string, RegExp>();
