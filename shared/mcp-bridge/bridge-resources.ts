@@ -3,7 +3,7 @@ export interface BridgeResourceList {
   readonly resources: readonly {
     readonly uri: string;
     readonly title: string;
-    readonly type: "datastore" | "project";
+    readonly type: "datastore" | "project" | "context-package";
     /** As ISO 8601 text. */
     readonly updatedAt?: string;
   }[];

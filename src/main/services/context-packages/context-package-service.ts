@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { join } from "node:path";
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
 import { maxCharsPerSource } from "../../../../shared/context-packages/max-chars-per-source.ts";
 import type {
@@ -32,9 +31,9 @@ import type { ActionInvocationContext } from "../action-registry/action-definiti
 import { type ReadingScope, readingScopeOf, readsAll } from "../reading-scope/reading-scope.ts";
 import { withoutNamesOfWithheld } from "../source-selection/queries/list-left-out-sources.ts";
 import { SourceResolver } from "../source-selection/source-resolver.ts";
-import { VAULT_DATA_ENTRIES } from "../vault/vault-data-folder.ts";
 import type { VaultQueryThreads } from "../vault-query/vault-query-threads.ts";
 import { ArtifactStore } from "./files/artifact-store.ts";
+import { packagesFolderOf } from "./files/packages-folder-of.ts";
 import { forgetDeletedContent, listDeletedContent, type PackagedContent } from "./records/deleted-content.ts";
 import { JobStore } from "./records/job-store.ts";
 import { PACKAGE_NOT_FOUND, refusePackage } from "./refuse-package.ts";
@@ -303,7 +302,7 @@ export class ContextPackageService {
     const vault = await this.#openVault(vaultId);
     if (!(await isVaultFolder(vault).catch(() => false))) return undefined;
     return new ArtifactStore({
-      rootDir: join(vault.path, VAULT_DATA_ENTRIES.application, "context-packages"),
+      rootDir: packagesFolderOf(vault),
       requireFolder: () => requireVaultFolder(vault),
     });
   }

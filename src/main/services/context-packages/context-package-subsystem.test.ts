@@ -5,7 +5,8 @@ import { expect, it, vi } from "vitest";
 import { ContextPackageEvents } from "../../../../shared/channels/context-packages.ts";
 import type { ContextPackageManifest } from "../../../../shared/context-packages/package-manifest.ts";
 import { addRow } from "../../database/vault/testing/temp-vault.ts";
-import { agentOf, type Caller, USER } from "../block-navigation/testing/start-vault-actions.ts";
+import { agentOf, type Caller, USER, VAULT } from "../block-navigation/testing/start-vault-actions.ts";
+import { listPartsForPrograms } from "./manifest/list-parts-for-programs.ts";
 import { listDeletedContent, noteDeletedContent } from "./records/deleted-content.ts";
 import { startContextPackages } from "./testing/start-context-packages.ts";
 
@@ -65,7 +66,8 @@ it(
   "records several packages of one vault, and lets only those read one who may read its sources",
   PATIENCE,
   async () => {
-    const { addBlock, addDatastore, ask, generate, notes, vault } = await startContextPackages();
+    const { addBlock, addDatastore, ask, generate, notes, packagesFolder, vault } =
+      await startContextPackages();
     const secrets = addDatastore({ name: "Secrets", ai_access: "denied" });
     for (const [name, datastore] of [
       ["Recipe", notes],
@@ -80,7 +82,7 @@ it(
       { sourceId: "left-out:0", reason: "outside-effective-authority" },
     ]);
     const own = await generate({ selectors });
-    const shared = await generate({ selectors, deliveries: [{ mode: "mcp-resource" }] });
+    const shared = await generate({ selectors, title: "Garden", deliveries: [{ mode: "mcp-resource" }] });
     const read = async ({ packageId }: { packageId: string }, caller?: Caller) => {
       const answer = await ask("readManifest", { packageId }, caller);
       return answer.success ? answer.manifest.sourceAccounting.included : answer.error;
@@ -89,6 +91,11 @@ it(
     expect(await read(shared)).toBe(1);
     expect(await read(own, OUTSIDE)).toBe("package-not-found");
     expect(await read(shared, OUTSIDE)).toBe(1);
+    const listed = () => {
+      const parts = listPartsForPrograms(vault, { rootDir: packagesFolder, vaultId: VAULT });
+      return parts.map(({ title }) => title);
+    };
+    expect(listed()).toEqual(["Garden"]);
     const manifestFor = async (caller: Caller) => JSON.stringify(await ask("readManifest", shared, caller));
     expect(await manifestFor(USER)).not.toContain("Diary");
     expect(await manifestFor(USER)).toContain(`"datastoreId":${secrets}`);
@@ -99,6 +106,7 @@ it(
 
     vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", notes);
     expect(await read(shared, OUTSIDE)).toBe("package-not-found");
+    expect(listed()).toEqual([]);
     const { packageId } = own;
     vault.run("UPDATE datastore SET ai_access = 'allowed'");
     expect(await ask("readManifest", { packageId }, OUTSIDE)).toMatchObject({

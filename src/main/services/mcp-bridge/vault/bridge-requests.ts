@@ -14,7 +14,7 @@ export const BridgeSearchRequestSchema = z.object({
 });
 
 export const BridgeResourceListRequestSchema = z.object({
-  type: z.enum(["datastore", "project"]).optional(),
+  type: z.enum(["datastore", "project", "context-package"]).optional(),
   limit: Limit.default(50),
   cursor: z.string().optional(),
 });

@@ -2,12 +2,12 @@ import type { BoundedSlicePage } from "../../../../../shared/data-grid/document-
 import type { BridgeResourceList } from "../../../../../shared/mcp-bridge/bridge-resources.ts";
 import { buildResourceUri } from "../../../../../shared/resource-uri.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
-import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
-import { openUserVault } from "../../../database/vault/open-user-vault.ts";
+import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
+import { packagesFolderOf } from "../../context-packages/files/packages-folder-of.ts";
 import { toReadingScope } from "../../reading-scope/reading-scope.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { BridgeProject, BridgeSearchAnswer, BridgeSearchHit } from "./bridge-answers.ts";
@@ -76,11 +76,14 @@ export class BridgeVaultMethods {
       limit,
       read: (vaultId, room, offset) =>
         orNothing(`Error listing resources from vault ${vaultId}`, async () => {
-          const items = listResources(await this.#open(user, vaultId), vaultId, {
-            type,
-            limit: room,
-            offset,
-          });
+          const vault = await this.#open(user, vaultId);
+          const range = { type, limit: room, offset };
+          const items = await listResources(vault.connect(), vaultId, range, () =>
+            this.#parts.threads.read(user, vaultId, "packagePartsForPrograms", {
+              rootDir: packagesFolderOf(vault),
+              vaultId,
+            }),
+          );
           return { items, hasMore: items.length === room };
         }),
     });
@@ -95,7 +98,7 @@ export class BridgeVaultMethods {
     const projects: BridgeProject[] = [];
     for (const vaultId of vaultIds) {
       const found = await orNothing(`Error listing projects from vault ${vaultId}`, async () =>
-        listProjects(await this.#open(user, vaultId), vaultId, { status, limit }),
+        listProjects((await this.#open(user, vaultId)).connect(), vaultId, { status, limit }),
       );
       projects.push(...(found ?? []));
     }
@@ -112,10 +115,10 @@ export class BridgeVaultMethods {
     return this.#parts.threads.read(user, vaultId, "bridgeSlice", slice);
   }
 
-  async #open(user: ExecutionContext, vaultId: string): Promise<QueryConnection> {
+  #open(user: ExecutionContext, vaultId: string): Promise<UserVault> {
     const { dbInfra } = this.#parts;
     const contextService = { getActiveUserContext: async () => user };
-    return (await openUserVault(vaultId, { contextService, dbInfra })).connect();
+    return openUserVault(vaultId, { contextService, dbInfra });
   }
 }
 

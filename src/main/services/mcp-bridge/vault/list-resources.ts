@@ -2,6 +2,7 @@ import type { BridgeResourceList } from "../../../../../shared/mcp-bridge/bridge
 import { buildResourceUri } from "../../../../../shared/resource-uri.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { OPEN_TO_AI } from "../../../database/vault/schema/open-to-ai.ts";
+import type { PartForPrograms } from "../../context-packages/manifest/list-parts-for-programs.ts";
 import { toIsoText } from "../../vault-query/to-research-hit.ts";
 import { escapeVaultTexts } from "../../vault-query/tool-results/escape-vault-texts.ts";
 import type { BridgeProject } from "./bridge-answers.ts";
@@ -15,7 +16,7 @@ interface ResourceRange {
 }
 
 interface ResourceRow {
-  readonly type: Resource["type"];
+  readonly type: "datastore" | "project";
   readonly _id: number;
   readonly guid: string;
   readonly name: string;
@@ -27,22 +28,39 @@ export const LISTED_DATASTORES = `
   datastore JOIN datasource ON datasource._id = datastore.datasource
   WHERE ${OPEN_TO_AI} AND datastore.status <> 'deleting'`;
 
-const RESOURCES = `
-  SELECT type, _id, guid, name, mtime FROM (
+const RESOURCES = `(
     SELECT 'datastore' AS type, datastore._id, datastore.guid, datastore.name, datastore.mtime
     FROM ${LISTED_DATASTORES}
     UNION ALL
     SELECT 'project', _id, guid, name, mtime FROM project)
-  WHERE @type IS NULL OR type = @type
-  ORDER BY type, _id LIMIT @limit OFFSET @offset`;
+  WHERE @type IS NULL OR type = @type`;
 
-/** One list, so that a page may end anywhere: first the datastores, then the projects. */
-export function listResources(
+/** One list, so that a page may end anywhere: first the datastores, then the projects, then the packages. */
+export async function listResources(
+  vault: QueryConnection,
+  vaultId: string,
+  range: ResourceRange,
+  listParts: () => Promise<readonly PartForPrograms[]>,
+): Promise<Resource[]> {
+  const { type = null, limit, offset } = range;
+  const rows = listRows(vault, vaultId, range);
+  if (rows.length === limit || (type && type !== "context-package")) return rows;
+  const { count } = vault.get<{ count: number }>(`SELECT COUNT(*) AS count FROM ${RESOURCES}`, { type })!;
+  const first = Math.max(0, offset - count);
+  const parts = (await listParts()).slice(first, first + limit - rows.length);
+  const packaged = parts.map(({ uri, title, finalizedAt: updatedAt }) => {
+    return { uri, title: escapeVaultTexts(title), type: "context-package", updatedAt } as const;
+  });
+  return [...rows, ...packaged];
+}
+
+function listRows(
   vault: QueryConnection,
   vaultId: string,
   { type, limit, offset }: ResourceRange,
 ): Resource[] {
-  const rows = vault.all<ResourceRow>(RESOURCES, { type: type ?? null, limit, offset });
+  const sql = `SELECT type, _id, guid, name, mtime FROM ${RESOURCES} ORDER BY type, _id LIMIT @limit OFFSET @offset`;
+  const rows = vault.all<ResourceRow>(sql, { type: type ?? null, limit, offset });
   return rows.map((row) => ({
     uri:
       row.type === "datastore"
