@@ -1,6 +1,8 @@
 import { recordOf } from "../../../../shared/values.ts";
 import type { ActionIssue } from "./action-result.ts";
 
+export const isNameOfId = (name: string): boolean => /ids?$/i.test(name);
+
 /**
  * Agents give an id as they have read it, as a number or as a text. Gives the same input with each of them as the action
  * takes it, by what was wrong with them.
@@ -8,7 +10,7 @@ import type { ActionIssue } from "./action-result.ts";
 export function respellIds(input: unknown, issues: readonly ActionIssue[]): unknown {
   return issues.reduce((spelled, issue) => {
     const name = issue.path.findLast((key) => typeof key === "string") ?? "";
-    return /ids?$/i.test(name) ? respell(spelled, issue.path, recordOf(issue).expected) : spelled;
+    return isNameOfId(name) ? respell(spelled, issue.path, recordOf(issue).expected) : spelled;
   }, input);
 }
 

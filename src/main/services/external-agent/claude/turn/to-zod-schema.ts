@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { isRecord, type PlainRecord } from "../../../../../../shared/values.ts";
+import { isNameOfId } from "../../../action-registry/respell-ids.ts";
 
 /** For the maker's library, which takes no other schemas. What it can't say is left to the tool itself to check. */
 export function toZodSchema(schema: unknown): z.ZodType {
@@ -12,10 +13,16 @@ export function toZodSchema(schema: unknown): z.ZodType {
 export function toZodShape({ properties, required }: PlainRecord): Record<string, z.ZodType> {
   const isRequired = (name: string) => Array.isArray(required) && required.includes(name);
   const fields = Object.entries(isRecord(properties) ? properties : {}).map(([name, field]) => {
-    const converted = toZodSchema(field);
+    const converted = toZodSchema(isNameOfId(name) ? inEitherSpelling(field) : field);
     return [name, isRequired(name) ? converted : converted.optional()] as const;
   });
   return Object.fromEntries(fields);
+}
+
+/** Models give ids as they have read them, and actions take either. */
+function inEitherSpelling(field: unknown): unknown {
+  if (!isRecord(field) || field.enum || (field.type !== "string" && field.type !== "integer")) return field;
+  return { description: field.description, anyOf: [{ type: "string" }, { type: "integer" }] };
 }
 
 function convert(schema: PlainRecord): z.ZodType {
