@@ -5,7 +5,7 @@ it.each([
   [{ success: false, error: "No such page" }, "No such page"],
   [{ accepted: false, importId: "1", message: "The disk is full" }, "The disk is full"],
   [{ ok: false, reason: "Confirm it first" }, "Confirm it first"],
-  [{ success: false, error: "" }, "It could not be done"],
+  [{ success: false, error: "" }, "It could not be done, or only in part"],
   [{ entry: null, error: "No such file" }, "No such file"],
   [{ entry: {}, error: null }, undefined],
   [{ success: true, message: "Exported", error: "Two notes were left out" }, undefined],

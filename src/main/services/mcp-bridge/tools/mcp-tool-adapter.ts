@@ -3,7 +3,7 @@ import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts"
 import type { ExecutionContext } from "../../../database/context/execution-context.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionInvokeOptions, ActionRegistry } from "../../action-registry/action-registry.ts";
-import { explainUndoneChange } from "../../action-registry/explain-undone-change.ts";
+import { explainUndoneChange, tellUndoneChange } from "../../action-registry/explain-undone-change.ts";
 import type { PreparedActionDefinition } from "../../action-registry/prepare-action-definition.ts";
 import { toActionId, toProviderToolName } from "../../agent/tools/provider-tool-name.ts";
 import { VaultIdNotStrippableError } from "../../agent/tools/vault-id-not-strippable-error.ts";
@@ -109,7 +109,7 @@ export class McpToolAdapter {
     });
     if (!result.success) return mapActionErrorToMcpResult(result.error, name, SURFACE);
     const undone = action && explainUndoneChange(action, result.data);
-    if (undone !== undefined) return toErrorResult(escapeVaultTexts(undone));
+    if (undone !== undefined) return toErrorResult(escapeVaultTexts(tellUndoneChange(undone, result.data)));
     return renderMcpToolResult(result.data, action?.forModels, hasTool);
   }
 

@@ -4,7 +4,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import type { ExecutionContext } from "../../../../database/context/execution-context.ts";
 import type { ActionRegistry } from "../../../action-registry/action-registry.ts";
 import type { ActionFailureResult, ActionResult } from "../../../action-registry/action-result.ts";
-import { explainUndoneChange } from "../../../action-registry/explain-undone-change.ts";
+import { explainUndoneChange, tellUndoneChange } from "../../../action-registry/explain-undone-change.ts";
 import type { DataScopeVerdict } from "../../../action-registry/gates/enforce-action-data-scope.ts";
 import type { PreparedActionDefinition } from "../../../action-registry/prepare-action-definition.ts";
 import { thereIsNoDatastore } from "../../../action-registry/there-is-no.ts";
@@ -187,7 +187,7 @@ function describeAnswer(
     const reason = explainUndoneChange(action, result.data);
     return reason === undefined
       ? render(action, result.data, { json, hasTool })
-      : fail({ kind: "undone", reason });
+      : fail({ kind: "undone", reason, data: result.data });
   }
   if (abortSignal?.aborted) return fail({ kind: "abort", reason: reasonOf(abortSignal), result });
   return fail({ kind: "failure", result });
@@ -213,6 +213,7 @@ function fail(outcome: FailedOutcome): Answer {
 
 /** Whoever refuses something can say what they want instead. */
 function explainToModel(outcome: FailedOutcome): string {
+  if (outcome.kind === "undone") return tellUndoneChange(outcome.reason, outcome.data);
   const message = explainOutcome(outcome);
   const error = outcome.kind === "failure" ? outcome.result.error : undefined;
   const wish = error?.type === "hitl-rejected" ? error.reason : undefined;

@@ -158,10 +158,10 @@ describe("tools for a model", () => {
     ["fails", { execute: fail }, undefined, "provider-error", "The disk is full"],
     [
       "says that it has changed nothing",
-      { sideEffectClass: "write", execute: async () => ({ success: false, error: "No such page" }) },
+      { sideEffectClass: "write", execute: async () => ({ success: false, error: "In use", done: ["a"] }) },
       undefined,
       "provider-error",
-      "No such page",
+      'In use\n{"done":["a"]}',
     ],
     ["needs a person", { hitl: { agent: "required" } }, undefined, "hitl-no-modal", "adapter not configured"],
     [

@@ -11,7 +11,7 @@ import { isEmptyToolResult } from "./is-empty-tool-result.ts";
 export type BridgedToolOutcome =
   | { readonly kind: "success"; readonly data: unknown; readonly sizeBytes: number }
   | { readonly kind: "failure"; readonly result: ActionFailureResult }
-  | { readonly kind: "undone"; readonly reason: string }
+  | { readonly kind: "undone"; readonly reason: string; readonly data: unknown }
   | { readonly kind: "abort"; readonly reason: string; readonly result?: ActionResult | undefined }
   | { readonly kind: "thrown"; readonly error: unknown }
   | { readonly kind: "receipt-construction-failed"; readonly error: ReceiptConstructionError };
