@@ -55,20 +55,18 @@ const MOST_CHARS_OF_TOKEN = 4;
 export function tellBeginning(read: ReadBeginning, mostTokens: number): ToldText {
   let mostChars = mostTokens * MOST_CHARS_OF_TOKEN;
   for (;;) {
-    const { text, goesOn, readsOn } = read(Math.max(mostChars, 0));
-    const told = tellPart(text, { goesOn, readsOn: shorten(readsOn, mostTokens) });
+    const { text, goesOn, readsOn: wayOn } = read(Math.max(mostChars, 0));
+    // Where there is hardly any room, more of the text says more than how to read on.
+    const readsOn = tokensOfRest(wayOn) > mostTokens / 2 ? NOTHING_READS_ON : wayOn;
+    const told = tellPart(text, { goesOn, readsOn });
     if (estimateTokens(told) <= mostTokens || mostChars <= 0) {
       return { text: told, ...(goesOn && { readsOn }) };
     }
-    const tokens = mostTokens - tokensOfRest(shorten(readsOn, mostTokens));
+    const tokens = mostTokens - tokensOfRest(readsOn);
     const { length } = takeWithin(text, { chars: text.length - 1, tokens });
     mostChars = Math.min(mostChars, text.length) - (text.length - length);
   }
 }
-
-/** Where there is hardly any room, more of the text says more than how to read on. */
-const shorten = (readsOn: ReadsOn, mostTokens: number): ReadsOn =>
-  tokensOfRest(readsOn) > mostTokens / 2 ? NOTHING_READS_ON : readsOn;
 
 const tokensOfRest = (readsOn: ReadsOn): number =>
   estimateTokens(tellPart("\n\n", { goesOn: true, readsOn }));

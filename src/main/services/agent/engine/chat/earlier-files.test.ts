@@ -130,6 +130,7 @@ it.each([
     fileRef("bank.csv", STATEMENT.join("\n"), "text/csv"),
     { type: "block" as const, blockId },
   ];
+  // It has no room for the way to the rest of the file.
   const readsToTheEnd = contextWindow !== 4096;
   services.reply = readsToTheEnd ? readToLastRow : () => ({ text: "Bread." });
   await ask("What is this?", { ...model, attachmentRefs });
@@ -138,7 +139,7 @@ it.each([
   );
   const [question] = await stores.messageStore.getMessages(threadId);
   expect(question?.attachments).toMatchObject([
-    { name: "bank.csv", canBeReadOn: true },
+    { name: "bank.csv", canBeReadOn: readsToTheEnd },
     { canBeReadOn: true },
   ]);
   if (!readsToTheEnd) return;
