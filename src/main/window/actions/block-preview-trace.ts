@@ -20,7 +20,7 @@ function sanitizeInput(input: unknown): PlainRecord {
   const blockIds: readonly unknown[] = Array.isArray(input.blockIds) ? input.blockIds : [];
   return {
     ...(typeof database === "string" && { database }),
-    blockIds: blockIds.filter((id) => typeof id === "string"),
+    blockIds: blockIds.filter((id) => typeof id === "string" || typeof id === "number"),
     blockCount: blockIds.length,
   };
 }

@@ -32,7 +32,7 @@ async function start(execute: () => Promise<unknown>, services: Partial<TraceSer
         actionId: PREVIEW,
         ctx: userContext("vault-1"),
         surface: "in-app",
-        payload: { blockIds: ["a", 3], database: "vault-1", note: "private" },
+        payload: { blockIds: ["a", 3, {}], database: "vault-1", note: "private" },
       },
     );
   return { invoke, events, receiptStore };
@@ -49,7 +49,7 @@ it("records a preview as a run of one step", async () => {
     vaultId: "vault-1",
     status: "completed",
     stepCount: 1,
-    inputs: { blockIds: ["a"], blockCount: 2, database: "vault-1" },
+    inputs: { blockIds: ["a", 3], blockCount: 3, database: "vault-1" },
     steps: [{ actionId: PREVIEW, invocationId: trace?.invocationId, runExecutionId: trace?.runId }],
   });
   expect(record?.steps[0]?.outputs).toEqual({ ok: true, warnings: [] });

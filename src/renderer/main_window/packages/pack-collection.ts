@@ -12,16 +12,12 @@ export function packCollection({ _id: collectionId, name }: ListedCollection): v
     const database = activeVaultId();
     const request = { vaultId: database, collectionId };
     const { liveItems, tombstonedItems } = await ask(CollectionIpcChannel.READ, request);
-    const isThere = ({ blockId }: (typeof liveItems)[number]) => blockId !== null;
-    const { true: there = [], false: gone = [] } = Object.groupBy(liveItems, (item) => `${isThere(item)}`);
-    const ids = [...gone, ...tombstonedItems].map(({ blockSourceUid }) => blockSourceUid);
+    const gone = [...liveItems.filter(({ blockId }) => blockId === null), ...tombstonedItems];
+    const ids = gone.map(({ blockSourceUid }) => blockSourceUid);
+    const lookup = { database, ids, pagination: { limit: 0 } };
     // By the others, one would find entries of other sources.
-    const { missingIds } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, {
-      database,
-      ids,
-      pagination: { limit: 0 },
-    });
-    return [...there.map(({ blockId }) => blockId!), ...missingIds];
+    const { missingIds } = await ask(BlockStackIpcChannel.GET_BLOCKS_BY_IDS, lookup);
+    return [...liveItems.flatMap(({ blockId }) => blockId ?? []), ...missingIds];
   };
   pack({ what: `“${name}”`, readIds, title: name });
 }

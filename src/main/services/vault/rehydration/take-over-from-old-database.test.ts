@@ -102,7 +102,8 @@ it.each([38, CURRENT_VAULT_SCHEMA_VERSION])(
     const before = tables.map((table) => readAll(old, table));
 
     expect(takeOver()).toEqual([]);
-    expect(tables.map((table) => readAll(fresh, table))).toEqual(before);
+    // Later versions have more columns.
+    expect(tables.map((table) => readAll(fresh, table))).toMatchObject(before);
     const find = (word: string) => fresh.all("SELECT 1 FROM fts_block(?)", word).length;
     expect(["movers", "boxes", "tags", "local"].map(find)).toEqual([1, 1, 0, 0]);
     expect(fresh.all("SELECT tag_id, block_id FROM tag_item_block")).toEqual([
