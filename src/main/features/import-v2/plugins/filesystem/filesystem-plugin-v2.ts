@@ -32,6 +32,7 @@ import { captureVolumeIdentity } from "./volume/capture-volume-identity.ts";
 import type { VolumeIdentity } from "./volume/volume-identity.ts";
 import { findLeftOut, findMissingNamesakes } from "./walk/find-left-out.ts";
 import { nameOf } from "./walk/name-of.ts";
+import { WALK_OF_AGENT_FILES } from "./walk/passes-over.ts";
 import { type WalkOptions, type WalkWarning, walk } from "./walk/walk.ts";
 import type { WalkedEntry } from "./walk/walked-entry.ts";
 
@@ -95,10 +96,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
     const settings = resolvePluginOptions(importInput);
     const options: FilesystemExtractState["options"] = {
       ...settings,
-      ...(this.#isRegionScopedFold
-        ? // An agent's files all count, whatever their names.
-          { isComplete: true, treatPackageBundlesAsFolders: true }
-        : this.#leaveOut(settings, context)),
+      ...(this.#isRegionScopedFold ? WALK_OF_AGENT_FILES : this.#leaveOut(settings, context)),
     };
     const { entryCeiling: ceiling, includeHidden, isComplete, userExcludes, isLeftOut } = options;
     const { treatPackageBundlesAsFolders } = options;

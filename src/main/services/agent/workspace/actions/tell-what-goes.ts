@@ -1,13 +1,13 @@
-import { decodeAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
+import { type FileInWorkspace, readKeepableText } from "../fold/read-keepable-text.ts";
 
 const LOST_FOR_GOOD = "Its present content can’t be brought back.";
 
 /** For the question whether a file may be overwritten or deleted: the lines that won't be there any more. */
-export function tellWhatGoes(present: Uint8Array | undefined, next = "") {
+export async function tellWhatGoes(present: FileInWorkspace | undefined, next = "") {
   if (!present) return { goes: "" };
-  const text = decodeAgentText(present);
-  if (text === undefined) return { goes: "", impact: LOST_FOR_GOOD };
-  return { goes: listLostLines(text, next).join("\n").trimEnd() };
+  const { text = "", isKeepable } = await readKeepableText(present);
+  const goes = listLostLines(text, next).join("\n").trimEnd();
+  return { goes, ...(!isKeepable && { impact: LOST_FOR_GOOD }) };
 }
 
 function listLostLines(present: string, next: string): string[] {

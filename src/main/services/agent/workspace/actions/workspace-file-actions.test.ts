@@ -133,7 +133,12 @@ it("shows which lines go, and changes nothing whose present text can't be kept",
   await ask("edit", { path, content: "AAH/", encoding: "base64" });
   expect(readCard()[0]).toEqual({ label: "What goes", value: "Rent: 900\nGas: 80" });
   await ask("delete", { path });
-  expect(readCard()).toContainEqual({ label: "Effect", value: "Its present content can’t be brought back." });
+  const lost = { label: "Effect", value: "Its present content can’t be brought back." };
+  expect(readCard()).toContainEqual(lost);
+  // Imports never read it.
+  await ask("write", { path: ".ssh/config", content: "Host boat" });
+  await ask("delete", { path: ".ssh/config" });
+  expect(readCard()).toEqual(expect.arrayContaining([{ label: "What goes", value: "Host boat" }, lost]));
 });
 
 it.each<[string, ExecutionContext, object, string]>([

@@ -17,6 +17,7 @@ import type { WorkspaceManifestEntry } from "../agent-workspace.ts";
 import { AgentWorkspaceError } from "../agent-workspace-error.ts";
 import type { AgentWorkspaceService } from "../agent-workspace-service.ts";
 import type { PresentFile } from "../fold/keep-present-text.ts";
+import type { FileInWorkspace } from "../fold/read-keepable-text.ts";
 import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
 import {
   authorizeWorkspaceWrite,
@@ -270,10 +271,11 @@ async function readPresent(
   options: WorkspaceFileActionOptions,
   { path: logicalPath, ...named }: z.output<typeof DeleteSchema>,
   invocation: ActionInvocationContext,
-): Promise<Uint8Array | undefined> {
+): Promise<FileInWorkspace | undefined> {
   const access = await authorizeBeforeAsking(options, named, invocation);
   try {
-    return (await options.workspaceService.readManifestFile({ ...access, logicalPath })).bytes;
+    const file = await options.workspaceService.readManifestFile({ ...access, logicalPath });
+    return { rootPath: file.workspace.rootPath, logicalPath, bytes: file.bytes };
   } catch (error) {
     if (hasErrorCode(error, "manifest_entry_missing"))
       throw new ImpossibleCallError("manifest_entry_missing");

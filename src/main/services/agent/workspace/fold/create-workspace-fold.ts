@@ -43,7 +43,8 @@ export function createWorkspaceFold({
     resolveProjectWorkspace,
     async keepPresentText(file) {
       const { keepPresentText } = await import("./keep-present-text.ts");
-      await keepPresentText(file, { getVaultDb: options.getVaultDb, coordinator });
+      const { rootPath } = (await workspaceService.getWorkspace(file.workspaceId))!;
+      await keepPresentText({ ...file, rootPath }, { getVaultDb: options.getVaultDb, coordinator });
     },
     onWriteCommitted: ({ vaultId, projectId, workspaceId }) =>
       coordinator.signal(vaultId, projectId, workspaceId),

@@ -1,16 +1,14 @@
 import { hash } from "node:crypto";
 import type { UserVault } from "../../../../database/vault/open-user-vault.ts";
-import { decodeAgentText } from "../../../../features/import-v2/plugins/filesystem/classification/classify-agent-file.ts";
 import { messageOf } from "../../../../libs/message-of.ts";
 import { AgentWorkspaceError } from "../agent-workspace-error.ts";
 import type { OfProjectWorkspace } from "../project-workspace-scope.ts";
+import { type FileInWorkspace, readKeepableText } from "./read-keepable-text.ts";
 import type { WorkspaceFoldCoordinator } from "./workspace-fold-coordinator.ts";
 import { resolveWorkspaceHistoryTarget } from "./workspace-region-target.ts";
 
-export interface PresentFile extends OfProjectWorkspace {
+export interface PresentFile extends OfProjectWorkspace, Omit<FileInWorkspace, "rootPath"> {
   readonly workspaceId: string;
-  readonly logicalPath: string;
-  readonly bytes: Uint8Array;
 }
 
 interface TextKeeping {
@@ -30,11 +28,11 @@ const FIND_TEXT = `
  * may have been written a moment ago, or changed with another program.
  */
 export async function keepPresentText(
-  file: PresentFile,
+  file: PresentFile & FileInWorkspace,
   { getVaultDb, coordinator }: TextKeeping,
 ): Promise<void> {
-  const { vaultId, projectId, workspaceId, bytes } = file;
-  if (decodeAgentText(bytes) === undefined) return;
+  const { vaultId, projectId, workspaceId } = file;
+  if (!(await readKeepableText(file)).isKeepable) return;
   const isNeeded = async () => !isKept(file, await getVaultDb(vaultId));
   try {
     await coordinator.carryOver({ vaultId, projectId }, workspaceId, isNeeded);
