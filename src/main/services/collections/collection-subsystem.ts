@@ -31,7 +31,6 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
   readonly #parts: CollectionParts;
   readonly #threads: VaultQueryThreads;
   readonly #service: CollectionService;
-  #materializeRunner: MaterializeRunner | undefined;
 
   constructor(eventBus: CentralEventBus, parts: CollectionParts) {
     super(eventBus, { subsystemName: COLLECTION_SUBSYSTEM, channelConfig: collectionChannelConfig });
@@ -42,11 +41,6 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
 
   getService(): CollectionService {
     return this.#service;
-  }
-
-  /** The names of the collections and selections that are being exported. */
-  listRunningExports(): readonly string[] {
-    return this.#materializeRunner?.listRunning() ?? [];
   }
 
   override async initialize(): Promise<void> {
@@ -87,7 +81,6 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
       openVault: (vaultId) => openUserVault(vaultId, { contextService, dbInfra }),
       folderWriter: new MaterializeFolderWriter(unfinished),
     });
-    this.#materializeRunner = materializeRunner;
     return createMaterializeAction({
       materializeRunner,
       createResolver: (vaultId, invocation) =>

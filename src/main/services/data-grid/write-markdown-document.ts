@@ -2,12 +2,14 @@ import { randomUUID } from "node:crypto";
 import { readdir, readFile, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { nameSource } from "../../../../shared/reading/name-source.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import type { UserVault } from "../../database/vault/open-user-vault.ts";
 import { createStageLogger } from "../../features/import-v2/pipeline/create-stage-logger.ts";
 import { ExportFolder } from "../export/export-folder.ts";
 import { ExportService } from "../export/export-service.ts";
 import type { ExportInput } from "../export/pipeline/export-input.ts";
+import { noteRunningExport } from "../export/runs/running-exports.ts";
 
 export interface DocumentInVault {
   readonly vault: Pick<UserVault, "id" | "path" | "databasePath" | "connect">;
@@ -24,8 +26,9 @@ export interface MarkdownDocument {
 const TEMP_FOLDER = join(tmpdir(), "kestrune-exports");
 /** No text can be much longer. */
 const MOST_COPIED_BYTES = 250_000_000;
-const DATASTORE =
-  "SELECT guid FROM block JOIN datastore ON datastore._id = block.datastore WHERE block._id = ?";
+const DATASTORE = `
+  SELECT guid AS datastoreGuid, name AS datastoreName
+  FROM block JOIN datastore ON datastore._id = block.datastore WHERE block._id = ?`;
 
 /**
  * The export of this one document, somewhere in the folder, with `resources` beside it if it shows files and may.
@@ -36,7 +39,7 @@ export async function writeMarkdownDocument(
   folder: string,
   { isWithoutFiles = false, movesTo }: Pick<ExportInput, "isWithoutFiles" | "movesTo"> = {},
 ): Promise<MarkdownDocument> {
-  const datastore = vault.connect().get<{ guid: string }>(DATASTORE, rootId);
+  const datastore = vault.connect().get<{ datastoreGuid: string; datastoreName: string }>(DATASTORE, rootId);
   if (!datastore) throw new Error("The document is no longer in the vault");
   const service = new ExportService({
     dbPath: vault.databasePath,
@@ -45,21 +48,27 @@ export async function writeMarkdownDocument(
     tempDir: TEMP_FOLDER,
     createLogger: () => createStageLogger(logger, "export"),
   });
-  const { success, errors, outputPath, statistics } = await service.export({
-    caller: { type: "internal", reason: "document" },
-    datastoreId: datastore.guid,
-    datastoreName: "document",
-    targetFormat: "markdown",
-    outputPath: folder,
-    isSingleDocument: true,
-    isWithoutFiles,
-    ...(movesTo !== undefined && { movesTo }),
-    options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
-    selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
-  });
-  const name = success && (await readdir(outputPath)).find((file) => file.endsWith(".md"));
-  if (!name) throw new Error(errors[0]?.message ?? "The document could not be written");
-  return { path: join(outputPath, name), missingFiles: statistics.missingFiles };
+  const { datastoreGuid, datastoreName } = datastore;
+  const name = nameSource(datastoreName);
+  const sources = [{ datastoreGuid, datastoreName: name }];
+  const release = noteRunningExport({ vaultId: vault.id, name, sources });
+  const { success, errors, outputPath, statistics } = await service
+    .export({
+      caller: { type: "internal", reason: "document" },
+      datastoreId: datastoreGuid,
+      datastoreName: "document",
+      targetFormat: "markdown",
+      outputPath: folder,
+      isSingleDocument: true,
+      isWithoutFiles,
+      ...(movesTo !== undefined && { movesTo }),
+      options: { includeMetadata: false, referenceStrategy: "preserve", markdownHtmlPassthrough: true },
+      selection: { type: "block-ids", blockIds: [rootId], hierarchy: { mode: "descendants" } },
+    })
+    .finally(release);
+  const document = success && (await readdir(outputPath)).find((file) => file.endsWith(".md"));
+  if (!document) throw new Error(errors[0]?.message ?? "The document could not be written");
+  return { path: join(outputPath, document), missingFiles: statistics.missingFiles };
 }
 
 /** For the clipboard, which takes a text as a whole. */

@@ -123,6 +123,7 @@ export const BulkDeleteItemResultSchema = z.object({
   name: z.string(),
   success: z.boolean(),
   blocksDeleted: z.int().optional(),
+  filesDeleted: z.boolean().optional(),
   error: z.string().optional(),
   errorCode: z.string().optional(),
 });

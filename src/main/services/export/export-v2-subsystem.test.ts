@@ -5,6 +5,7 @@ import { ExportEventType, ExportIpcChannel } from "../../../../shared/channels/e
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ChosenFolder, ExportAcknowledgment } from "../../../../shared/exports/export-requests.ts";
 import { agentContext } from "../../database/testing/test-contexts.ts";
+import { findExportObstacle } from "./runs/running-exports.ts";
 import { NOTES, startExports, VAULT } from "./testing/start-exports.ts";
 
 const { START_EXPORT, SELECT_OUTPUT_DIRECTORY, GET_STATUS, CANCEL_EXPORT, CAN_RECONSTRUCT } =
@@ -133,13 +134,17 @@ it("leaves exports without an end when the application closes", async () => {
   expect(events.map(([type]) => type)).not.toContain(ExportEventType.FAILED);
 });
 
-it("tells of a cancelled export at once", { timeout: 30_000 }, async () => {
+it("tells of a cancelled export at once, whose source may be deleted from then on", {
+  timeout: 30_000,
+}, async () => {
   const { ask, events, request, subsystem, waitForEnd } = await startExports();
   const { exportId } = await subsystem.handleStartExportInternal({
     ...request,
     caller: { type: "internal" },
   });
+  expect(findExportObstacle(VAULT, NOTES)).toContain("“Notes” is being exported");
   expect(await ask(CANCEL_EXPORT, { exportId })).toMatchObject({ success: true });
+  expect(findExportObstacle(VAULT)).toBeUndefined();
   expect(events.at(-1)).toMatchObject([ExportEventType.CANCELLED, { exportId }]);
   expect(await ask(CANCEL_EXPORT, { exportId })).toEqual({
     success: false,

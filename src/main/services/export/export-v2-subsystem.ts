@@ -180,11 +180,6 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
     return active ? toExportStatus(active) : null;
   }
 
-  /** The names of what is being exported. */
-  listRunningExports(): readonly string[] {
-    return [...this.#runs.activeExports.values()].map(({ input }) => input.datastoreName);
-  }
-
   async handleSelectOutputDirectory({
     title = "Select Export Directory",
     defaultPath,

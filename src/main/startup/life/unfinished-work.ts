@@ -4,6 +4,7 @@ import {
   findAugmentationDescriptor,
   toDescriptorId,
 } from "../../services/augmentation/texts/augment-actions.ts";
+import { listRunningExports } from "../../services/export/runs/running-exports.ts";
 
 export interface UnfinishedWork {
   readonly kind:
@@ -27,8 +28,7 @@ export function listUnfinishedWork(): readonly UnfinishedWork[] {
   const texts = findService(ServiceTokens.ActionWorkRuntime)?.listQueuedActions().map(nameText) ?? [];
   return [
     ...name("import", findService(ServiceTokens.ImportV2Subsystem)?.listUnfinishedNames()),
-    ...name("export", findService(ServiceTokens.ExportV2Subsystem)?.listRunningExports()),
-    ...name("export", findService(ServiceTokens.CollectionSubsystem)?.listRunningExports()),
+    ...name("export", listRunningExports()),
     ...name("rebuild", vaults?.listRebuiltVaults().map(findVaultName)),
     ...name("return", findService(ServiceTokens.DatastoreSubsystem)?.listUnfinishedRewinds()),
     ...name("packing", packages?.listUnfinishedTitles()),

@@ -12,6 +12,7 @@ import { isValidVaultId } from "../../filesystem/paths/path-parser.ts";
 import type { VaultInfo, VaultService } from "../../filesystem/vaults/vault-service.ts";
 import { hasErrorCode } from "../../libs/has-error-code.ts";
 import { messageOf } from "../../libs/message-of.ts";
+import { findExportObstacle } from "../../services/export/runs/running-exports.ts";
 import {
   deleteUnlistedVault,
   deleteVaultProcedure,
@@ -101,8 +102,10 @@ async function listFolders(path: string): Promise<string[]> {
   return entries.filter((entry) => entry.isDirectory()).map(({ name }) => name);
 }
 
-function findRunningWork(vaultId: string): "import-running" | "export-running" | undefined {
+function findRunningWork(vaultId: string): string | undefined {
   const scheduler = DIContainer.getInstance().resolve(ServiceTokens.SchedulerSubsystem);
+  const obstacle = findExportObstacle(vaultId);
+  if (obstacle) return obstacle;
   if (find(ServiceTokens.ImportV2Subsystem)?.isImportingInto(vaultId)) return "import-running";
   const running = findVaultTasks(scheduler, vaultId).find((taskId) => scheduler.isTaskExecuting(taskId));
   if (running === undefined) return undefined;

@@ -20,6 +20,7 @@ import { setAsideDatabase } from "../../database/set-aside-database.ts";
 import { addRow } from "../../database/testing/add-row.ts";
 import { AppStorageAdapter } from "../../filesystem/adapters/app-storage-adapter.ts";
 import { tempFolder } from "../../libs/testing/temp-folder.ts";
+import { noteRunningExport } from "../../services/export/runs/running-exports.ts";
 import { SettingsService } from "../../services/settings/settings-service.ts";
 import { bindServices } from "../../services/testing/bind-services.ts";
 import { startVaults } from "../../services/vault/testing/start-vaults.ts";
@@ -317,7 +318,7 @@ describe("clearing vaults", () => {
     expect(await vaults.getVaultIds()).toEqual([]);
   });
 
-  it("deletes none when one lies in a folder of the user, or is being filled", async () => {
+  it("deletes none when one lies in a folder of the user, is being filled or exported", async () => {
     const { create, scheduler } = installation;
     const own = await create("Own");
     const isImportingInto = vi.fn().mockReturnValueOnce(true).mockReturnValue(false);
@@ -327,6 +328,10 @@ describe("clearing vaults", () => {
     scheduler.executing.add("mails");
     expect((await clear("vaults")).results.vaults?.error).toContain("Own (import-running)");
     scheduler.executing.clear();
+    const sources = [{ datastoreGuid: "notes", datastoreName: "Notes" }];
+    const end = noteRunningExport({ vaultId: own.id, name: "Notes", sources });
+    expect((await clear("vaults")).results.vaults?.error).toContain("“Notes” is being exported");
+    end();
 
     const moved = await create("Moved", join(tempFolder(), "Vault"));
     const answer = await clear(...CLEAR_DATA_CATEGORIES);

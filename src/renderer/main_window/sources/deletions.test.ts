@@ -20,6 +20,12 @@ const REASON = { guid: "Mail", success: false, error: "The disk is full" };
 it.each([
   ["all are gone", [], {}, ["Deleted 3 sources"]],
   [
+    "their files can't be reached",
+    [],
+    { results: [{ guid: "Mail", success: true, filesDeleted: false }] },
+    [expect.stringMatching(/^Deleted 3 sources, but for their files .* can’t be reached/)],
+  ],
+  [
     "one is left",
     ["Mail"],
     { results: [REASON] },

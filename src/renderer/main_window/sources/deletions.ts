@@ -67,7 +67,7 @@ export async function deleteSource(vaultId: string, { _id, guid, name }: UiDatas
   });
   const outcome = ask(DatastoreIpcChannel.DELETE_DATASTORE, { id: _id, vaultId });
   outcome.then(
-    ({ filesDeleted }) => tellDeletion(name, filesDeleted),
+    ({ filesDeleted }) => tellDeletion(`“${name}”`, filesDeleted),
     (error: unknown) =>
       hasStarted && notify("error", `“${name}” could not be deleted. ${explainBriefly(error)}`),
   );
@@ -78,12 +78,12 @@ export async function deleteSource(vaultId: string, { _id, guid, name }: UiDatas
   }
 }
 
-function tellDeletion(name: string, areFilesGone = true): void {
+function tellDeletion(what: string, areFilesGone = true, whose = "its"): void {
   if (areFilesGone) {
-    notify("success", `Deleted “${name}”`);
+    notify("success", `Deleted ${what}`);
     return;
   }
-  const message = `Deleted “${name}”, but for its files in the vault’s folder, which can’t be reached. Kestrune deletes them at the first start that finds them.`;
+  const message = `Deleted ${what}, but for ${whose} files in the vault’s folder, which can’t be reached. Kestrune deletes them at the first start that finds them.`;
   notify("warning", message, { duration: LEFT_FILES_NOTICE_MS });
 }
 
@@ -111,13 +111,16 @@ async function tellBulkResult({ data }: PushedEvent): Promise<void> {
   };
   try {
     const page = await queryRows(remaining);
+    const { results = [] } = data as { results?: readonly BulkDeleteItemResult[] };
     const deletedCount = datastoreGuids.length - page.totalCount;
-    if (deletedCount > 0) notify("success", `Deleted ${countOf(deletedCount, "source")}`);
+    if (deletedCount > 0) {
+      const areFilesGone = results.every(({ filesDeleted }) => filesDeleted !== false);
+      tellDeletion(countOf(deletedCount, "source"), areFilesGone, "their");
+    }
     const [kept] = page.data;
     if (!kept) return;
     const otherCount = page.totalCount - 1;
     const what = `“${kept.name}”${otherCount > 0 ? ` and ${countOf(otherCount, "other")}` : ""}`;
-    const { results = [] } = data as { results?: readonly BulkDeleteItemResult[] };
     const { error = "", errorCode } = results.find(({ guid }) => guid === kept.guid) ?? {};
     const reason = explainBriefly(new RequestError(DatastoreIpcChannel.BULK_DELETE, error, errorCode));
     notify("error", `${what} could not be deleted. ${reason}`);

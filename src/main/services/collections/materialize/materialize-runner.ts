@@ -12,6 +12,7 @@ import { nameChosenFolder } from "../../export/name-chosen-folder.ts";
 import { packageFolderName } from "../../export/packaging/package-folder.ts";
 import { NOTHING_TO_EXPORT, nothingToExport } from "../../export/pipeline/export-error.ts";
 import type { ExportInput } from "../../export/pipeline/export-input.ts";
+import { noteRunningExport } from "../../export/runs/running-exports.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
 import type { MaterializeFolderWriter, SnapshotStaging } from "./materialize-folder-writer.ts";
@@ -56,39 +57,37 @@ const MANIFEST_FILENAME = "_snapshot.json";
 export class MaterializeRunner {
   readonly #parts: MaterializeRunnerParts;
   readonly #writer: MaterializeFolderWriter;
-  readonly #running = new Set<SelectionIdentity>();
 
   constructor(parts: MaterializeRunnerParts) {
     this.#parts = parts;
     this.#writer = parts.folderWriter;
   }
 
-  /** What the selections are called that are being written. */
-  listRunning(): readonly string[] {
-    return [...this.#running].map(({ name }) => name);
-  }
-
   /** Fails with the reason, and then leaves nothing behind. */
   async run(vaultId: string, request: MaterializeRequest): Promise<MaterializedSelection> {
-    this.#running.add(request.identity);
+    const vault = await this.#parts.openVault(vaultId);
+    const { resolvedSet, identity, signal } = request;
+    const { inventoryJson } = resolvedSet;
+    const { threads } = this.#parts;
+    const partitions = await threads.read(vault.user, vault.id, "snapshotPartitions", inventoryJson);
+    const release = noteRunningExport({ vaultId: vault.id, name: identity.name, sources: partitions });
+    signal?.addEventListener("abort", release);
     try {
-      return await this.#write(vaultId, request);
+      return await this.#write(vault, partitions, request);
     } finally {
-      this.#running.delete(request.identity);
+      signal?.removeEventListener("abort", release);
+      release();
     }
   }
 
-  async #write(vaultId: string, request: MaterializeRequest): Promise<MaterializedSelection> {
-    const vault = await this.#parts.openVault(vaultId);
-    const { outputPath, resolvedSet, identity } = request;
+  async #write(
+    vault: UserVault,
+    partitions: readonly SnapshotPartition[],
+    request: MaterializeRequest,
+  ): Promise<MaterializedSelection> {
+    const { outputPath, identity } = request;
+    const { id: vaultId } = vault;
     const materializedAt = new Date().toISOString();
-    const { inventoryJson } = resolvedSet;
-    const partitions = await this.#parts.threads.read(
-      vault.user,
-      vault.id,
-      "snapshotPartitions",
-      inventoryJson,
-    );
     const begun = await this.#writer.beginStaging(outputPath, nameFolder(identity.name, materializedAt));
     if (!begun.ok) {
       const { reason, message } = begun;

@@ -4,6 +4,7 @@ import { expect, it, onTestFinished, vi } from "vitest";
 import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { findExportObstacle } from "../../export/runs/running-exports.ts";
 import { createView } from "../../projects/documents/document-views.ts";
 import { createProjectRows } from "../../projects/records/create-project-rows.ts";
 import { startCollections, VAULT } from "../testing/start-collections.ts";
@@ -96,8 +97,9 @@ it("deletes at the next start what was being written when the application was ki
     kill();
     return new Promise(() => {});
   });
-  void materialize([{ type: "source-uid-roots", sourceUids: ["a"] }], "Trip");
+  void materialize([{ type: "source-uid-roots", sourceUids: ["b", "a"] }], "Trip");
   await killed;
+  expect(findExportObstacle(VAULT, "mail")).toContain("“Mail” is being exported");
   const [hidden = ""] = readdirSync(outputPath);
   expect(hidden).toMatch(/^\.Trip.*\.tmp-/);
   const alike = hidden.replace(/.$/, "_");

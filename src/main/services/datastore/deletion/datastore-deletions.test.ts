@@ -18,6 +18,7 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { loadBlocksForHydration } from "../../augmentation/texts/hydration/load-blocks-for-hydration.ts";
 import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
+import { noteRunningExport } from "../../export/runs/running-exports.ts";
 import { READS_FOR_AI } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { bindServices } from "../../testing/bind-services.ts";
@@ -315,6 +316,21 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
       .getConnection("eventstore.db")
       .run("DELETE FROM operations WHERE type IN ('update', 'import')");
     await expect(remove(LETTERS)).resolves.toMatchObject({ success: true });
+  });
+
+  it("is refused while the datastore is exported, alone or among several", async () => {
+    const { vault, remove, deletions, events, types } = await open();
+    const notes = { datastoreGuid: "notes", datastoreName: "Notes" };
+    const letters = { datastoreGuid: "letters", datastoreName: "Letters" };
+    const end = noteRunningExport({ vaultId: VAULT, name: "To keep", sources: [notes, letters] });
+    const error = "The source “Letters” is being exported. Wait until that is done, or cancel it.";
+    expect(await remove(LETTERS)).toEqual({ success: false, error });
+    deletions.handleBulkDelete({ vaultId: VAULT, datastoreGuids: ["letters"] });
+    await expect.poll(types, { timeout: 20_000 }).toContain(DatastoreEventType.BULK_DELETE_COMPLETED);
+    expect(events.at(-1)?.[1]).toMatchObject({ results: [{ guid: "letters", success: false, error }] });
+    expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "active" });
+    end();
+    expect(await remove(LETTERS)).toMatchObject({ success: true });
   });
 
   it("ends the datastore's schedules, but waits for none", async () => {

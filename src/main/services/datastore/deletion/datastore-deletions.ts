@@ -5,6 +5,7 @@ import {
 } from "../../../../../shared/channels/datastore.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { findExportObstacle } from "../../export/runs/running-exports.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type {
   BulkDeleteAcknowledgment,
@@ -102,6 +103,8 @@ export class DatastoreDeletions {
       datastoreId: id,
       ...(datastore && { datastoreGuid: datastore.guid, datastoreName: datastore.name }),
     });
+    const obstacle = datastore && findExportObstacle(vaultId, datastore.guid);
+    if (obstacle) return announcer.refuse({ success: false, error: obstacle });
     const hold = this.#guard.acquire(vaultId, id, datastore?.guid);
     if (!hold.acquired) return announcer.refuse(buildOperationInProgressResponse(datastore?.name));
     try {
@@ -155,6 +158,13 @@ export class DatastoreDeletions {
     return this.#services.logger;
   }
 
+  #refuseIfInUse(vaultId: string, { _id, guid, name }: DatastoreInfo): DeleteDatastoreResponse | undefined {
+    const error = findExportObstacle(vaultId, guid);
+    if (error) return { success: false, error };
+    const conflict = this.#findConflict(vaultId, _id, guid);
+    return conflict ? buildOperationInProgressResponse(name, conflict) : undefined;
+  }
+
   #findConflict(
     vaultId: string,
     datastoreId: number,
@@ -194,7 +204,7 @@ export class DatastoreDeletions {
       saga: this.#saga,
       guard: this.#guard,
       logger: this.#logger,
-      isInUse: ({ _id, guid }) => this.#findConflict(vaultId, _id, guid) !== null,
+      isInUse: (datastore) => this.#refuseIfInUse(vaultId, datastore) !== undefined,
     });
     try {
       await queue.hide([...datastores.values()], deleteFiles);
@@ -263,10 +273,10 @@ export class DatastoreDeletions {
     const { guid, name } = datastore;
     try {
       const result = await this.#deleteQueued(vaultId, datastore, queue, options);
-      const { success, blocksDeleted, error, errorCode } = result;
+      const { success, blocksDeleted, filesDeleted, error, errorCode } = result;
       if (success) {
         this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });
-        return { guid, name, success, blocksDeleted };
+        return { guid, name, success, blocksDeleted, filesDeleted };
       }
       return {
         guid,
@@ -293,10 +303,9 @@ export class DatastoreDeletions {
     const hold = queue.takeTurn(datastore);
     if (!hold.acquired) return buildOperationInProgressResponse(name);
     try {
-      const conflict = this.#findConflict(vaultId, _id, guid);
-      const result = conflict
-        ? buildOperationInProgressResponse(name, conflict)
-        : await this.#running.track(this.#saga.deleteDatastore(vaultId, _id, options));
+      const result =
+        this.#refuseIfInUse(vaultId, datastore) ??
+        (await this.#running.track(this.#saga.deleteDatastore(vaultId, _id, options)));
       if (!result.success && result.errorCode !== DELETION_PAUSED.errorCode) {
         await queue.showAgain(datastore);
         this.#services.publishCacheInvalidation({ vaultId, ids: [guid], operation: "delete" });

@@ -16,6 +16,8 @@ export interface ActiveExport {
   readonly triggeredBy: string;
   readonly scheduleTaskId: string | undefined;
   service?: Pick<ExportService, "cancel">;
+  /** From then on, what it exports may be deleted. */
+  release?: () => void;
 }
 
 const STATUS_OF_STAGE: Readonly<Record<string, ExportStatus["status"]>> = {

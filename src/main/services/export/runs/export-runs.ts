@@ -25,6 +25,7 @@ import type { FoundSource } from "../source-native/source-native-exports.ts";
 import { type ActiveExport, callerOf, createActiveExport } from "./active-export.ts";
 import type { ExportOrder } from "./export-order.ts";
 import { progressToStage } from "./progress-to-stage.ts";
+import { noteRunningExport } from "./running-exports.ts";
 
 export type ExportVault = Pick<UserVault, "id" | "path" | "databasePath">;
 
@@ -59,6 +60,9 @@ export class ExportRuns {
   start(exportId: string, order: ExportOrder, vault: ExportVault, source?: FoundSource): void {
     const active = createActiveExport(exportId, order, vault.id);
     this.activeExports.set(exportId, active);
+    const { datastoreId: datastoreGuid, datastoreName } = order;
+    const sources = [{ datastoreGuid, datastoreName }];
+    active.release = noteRunningExport({ vaultId: vault.id, name: datastoreName, sources });
     this.#tellStart(active);
     if (source === undefined) void this.executeExportPipeline(active, vault);
     else void this.runSourceNativeExportInternal(active, vault, source);
@@ -74,7 +78,10 @@ export class ExportRuns {
   /** The application closes. Nobody has cancelled them: the next start tells that they were interrupted. */
   close(): void {
     this.#isClosing = true;
-    for (const [exportId, { service }] of this.activeExports) service?.cancel(exportId);
+    for (const [exportId, { service, release }] of this.activeExports) {
+      service?.cancel(exportId);
+      release?.();
+    }
     this.activeExports.clear();
   }
 
@@ -83,6 +90,7 @@ export class ExportRuns {
     const active = this.activeExports.get(exportId);
     if (!active) return false;
     active.service?.cancel(exportId);
+    active.release?.();
     active.currentStage = "cancelled";
     const reason = "User requested cancellation";
     this.#publish(active, ExportEventType.CANCELLED, { exportId, reason, stage: active.currentStage });
@@ -169,7 +177,7 @@ export class ExportRuns {
     const { exportId } = active;
     const { logger } = this.#parts;
     try {
-      const outcome = await work();
+      const outcome = await work().finally(active.release);
       active.completedAt = Date.now();
       if ("statistics" in outcome) await this.#complete(active, vault, outcome);
       else this.#fail(active, outcome);

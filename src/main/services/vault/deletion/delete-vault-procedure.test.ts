@@ -22,6 +22,7 @@ import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { stripVaultPrefix, vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { SystemStorageAdapter } from "../../../filesystem/adapters/system-storage-adapter.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { noteRunningExport } from "../../export/runs/running-exports.ts";
 import { bindServices } from "../../testing/bind-services.ts";
 import { updateVaultManifest } from "../manifest/derive-vault-manifest.ts";
 import { readSourceNotes } from "../manifest/source-notes.ts";
@@ -543,6 +544,18 @@ it("whoever imports into the vault or waits to change it is done before anything
   expect(await deletion).toMatchObject({ success: true });
   expect(await late).toBe(false);
   gate.release(vaultId);
+});
+
+it("refuses while something of the vault is exported", async () => {
+  const { create, subsystem } = await startVaults();
+  const { id: vaultId } = await create("One");
+  const sources = [{ datastoreGuid: "notes", datastoreName: "Notes" }];
+  const end = noteRunningExport({ vaultId, name: "To keep", sources });
+  const wish = { vaultId, deleteFiles: true };
+  const error = "The source “Notes” is being exported. Wait until that is done, or cancel it.";
+  expect(await subsystem.handleDeleteVault(wish)).toMatchObject({ success: false, error });
+  end();
+  expect(await subsystem.handleDeleteVault(wish)).toMatchObject({ success: true });
 });
 
 describe("schedules of the vault", () => {

@@ -12,6 +12,7 @@ import { vaultDatabaseNames } from "../../../database/vault-names.ts";
 import { noteFormerFolder } from "../../../filesystem/vaults/folder-traces.ts";
 import type { VaultService } from "../../../filesystem/vaults/vault-service.ts";
 import { messageOf } from "../../../libs/message-of.ts";
+import { findExportObstacle } from "../../export/runs/running-exports.ts";
 import type { VectorInfrastructure } from "../../vectors/vector-infrastructure.ts";
 import { getVaultCommitGate } from "../write-gate/get-vault-commit-gate.ts";
 import { DeletionNotes } from "./deletion-notes.ts";
@@ -57,7 +58,7 @@ export interface DeleteVaultResult {
 
 /**
  * Removes a vault's record and its schedules, and with `deleteFiles` all that it has stored. A vault into which a
- * scheduled import runs stays, or from which a scheduled export does; a deletion that stops early leaves the schedules as they were.
+ * scheduled import runs stays, or from which an export does; a deletion that stops early leaves the schedules as they were.
  */
 export async function deleteVaultProcedure(
   vaultService: VaultService,
@@ -115,6 +116,8 @@ class VaultDeletion {
     const databasePath = this.#vaults.getVaultDatabasePath(vaultId);
     const dataPath = await this.#findDataPath();
     this.#logger.info("Starting vault deletion", { vaultId, deleteFiles, databasePath, dataPath });
+    const obstacle = findExportObstacle(vaultId);
+    if (obstacle) return this.#finish(obstacle);
     const scheduler = this.#services.schedulerCleanup;
     if (!scheduler) return this.#finish("SchedulerSubsystem unavailable for vault deletion");
     try {

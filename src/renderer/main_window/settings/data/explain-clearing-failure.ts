@@ -1,3 +1,6 @@
+/** Names the source, and says what to do already. */
+const BEING_EXPORTED = /The source “.*?” is being exported\. .*? cancel it\./s;
+
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/import-running/, "an import is still running. Wait for its end, or cancel it."],
   [/export-running/, "a regular export is still running. Wait for its end, or cancel it."],
@@ -11,4 +14,4 @@ const REASONS: readonly (readonly [RegExp, string])[] = [
 
 /** Why a kind of data is still there. */
 export const explainClearingFailure = (error = "nobody knows why."): string =>
-  REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
+  BEING_EXPORTED.exec(error)?.[0] ?? REASONS.find(([pattern]) => pattern.test(error))?.[1] ?? error;
