@@ -5,7 +5,13 @@ import { QueryConnection } from "../../../database/connection/query-connection.t
 import { addAccentFunction } from "../../../database/queries/add-accent-function.ts";
 import { WrittenSearch } from "./written-search.ts";
 
-const TEXTS = ["Counted the ships.", "Über Schiffe and O’Brien", "He said AI ships bread", "🍞 every day"];
+const TEXTS = [
+  "Counted the ships.",
+  "Über Schiffe and O’Brien",
+  "He said AI ships bread",
+  "🍞 every day",
+  "Sieben\u00adschläfer",
+];
 
 function findIn(search: WrittenSearch): string[] {
   const database = new Database(":memory:");
@@ -36,6 +42,7 @@ it.each([
   ["uber schiffe", [1]],
   ["Bréad ships", [2]],
   ["uber NOT schiffe", []],
+  ["siebenschläfer", [4]],
 ])("%s is found in the texts %j whatever the accents", (query, found) => {
   const passages = findIn(new WrittenSearch(query, { isAnyAccent: true }));
   expect(passages).toEqual(found.map((index) => TEXTS[index]));

@@ -23,7 +23,10 @@ export class WrittenSearch {
     this.#tree = readSearchTree(expression);
   }
 
-  /** For SQL: holds for all texts that `takePassage` finds something in, and for a few others. */
+  /**
+   * For SQL: holds for all texts that `takePassage` finds something in, and for a few others. Words with something within
+   * them that nobody sees are only found whatever the accents.
+   */
   mayBeIn(text: RawBuilder<unknown>): MaybeCondition {
     const containsWord = this.#isAnyAccent ? containsLetters : containsWordAsTyped;
     return mayHold(this.#tree, (word) => containsWord(text, word));
