@@ -101,22 +101,19 @@ export class AttachmentProcessor {
       logger.warn("[AttachmentProcessor] No vaultId provided for block attachments");
       return { elements: [], warnings: ["Block attachments require vault context"] };
     }
-    const blockIds = attachments.map(({ config }) => config.blockId);
-    const blocks = this.#blocks.fetchBlocks(blockIds, vaultId);
     const formatter = AttachmentFormatterRegistry.getFormatter("block");
-    const elements = attachments.flatMap((attachment): AttachmentElement[] => {
+    const elements = attachments.map((attachment): AttachmentElement => {
       const { config, display } = attachment;
       const { blockId, summarize, maxTokens } = config;
-      const block = blocks.get(blockId);
-      if (!block) return [];
       const read = (mostTokens: number) => {
-        const items = this.#blocks.describe(block, config, vaultId, { hasTool, mostTokens });
+        const found = this.#blocks.resolveBatch([attachment], vaultId, { hasTool, mostTokens });
+        const items = found.get(blockId) ?? [];
         return summarize && maxTokens
           ? summarizeContent(items, maxTokens, readsOnIn(blockId, hasTool))
           : items;
       };
       const tell = tellElement(read, (items) => formatter.format(items, { blockId, display }));
-      return [{ attachment, tell }];
+      return { attachment, tell };
     });
     return { elements };
   }

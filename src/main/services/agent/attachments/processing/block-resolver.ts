@@ -70,7 +70,7 @@ export class BlockResolver {
     );
     const found = attachments.flatMap(({ config }) => {
       const block = blocks.get(config.blockId);
-      return block ? [[config.blockId, this.describe(block, config, vaultId, room)] as const] : [];
+      return block ? [[config.blockId, this.#describe(block, config, vaultId, room)] as const] : [];
     });
     return new Map(found);
   }
@@ -88,7 +88,7 @@ export class BlockResolver {
   }
 
   /** What is known of a block, with as much of its text as there is room for. */
-  describe(
+  #describe(
     block: ResolvedBlock,
     config: BlockAttachment["config"],
     vaultId: string,
