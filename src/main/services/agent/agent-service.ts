@@ -81,6 +81,8 @@ export interface AgentService extends ProviderManagerOwner {
   widenProjectThreads?(vaultId: string, projectId: number, wider: WiderScope): Promise<void>;
   /** For when all conversations are deleted. Resolves once nothing more is written down of them. */
   stopAllAnswers?(): Promise<void>;
+  /** Resolves once none of them is written any more. */
+  stopAnswersOfAgent?(agentId: string): Promise<void>;
   /** Deletes all conversations with an agent and what was said in them. */
   deleteThreadsOfAgent?(agentId: string): Promise<void>;
   /** Lets the assistant find its models anew, where it has any. Never fails. */

@@ -240,11 +240,20 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return this.engine.stopAllAnswers();
   }
 
+  async stopAnswersOfAgent(agentId: string): Promise<void> {
+    const threadIds = await this.#listThreadsOfAgent(agentId);
+    if (threadIds.length > 0) await (await this.engine.open()).engine.stopAnswers(threadIds);
+  }
+
   async deleteThreadsOfAgent(agentId: string): Promise<void> {
-    const threads = await (await this.engine.openThreads()).listAllOfAgent(agentId);
-    const threadIds = threads.map(({ id }) => id);
+    const threadIds = await this.#listThreadsOfAgent(agentId);
     if (threadIds.length > 0) await (await this.engine.open()).engine.deleteThreads(threadIds);
     await this.#workspaces.deleteFilesOfAgent(agentId);
+  }
+
+  async #listThreadsOfAgent(agentId: string): Promise<string[]> {
+    const threads = await (await this.engine.openThreads()).listAllOfAgent(agentId);
+    return threads.map(({ id }) => id);
   }
 
   /** What keeps the files that go with messages, also those for programs outside. */

@@ -122,9 +122,11 @@ export class ProjectHandlers {
     const running = schedules?.findRunning();
     if (running) return { success: false, error: running };
     try {
-      // The project goes last: as long as it is there, its deletion can be repeated.
-      await findAgents()?.deleteThreadsOfAgent?.(agentId);
-      const deleted = await service.deleteProject(vaultId, projectId);
+      // They may be writing to its documents, for which the deletion waits.
+      await findAgents()?.stopAnswersOfAgent?.(agentId);
+      const deleted = await service.deleteProject(vaultId, projectId, async () =>
+        findAgents()?.deleteThreadsOfAgent?.(agentId),
+      );
       if (!deleted.success) return deleted;
     } catch (error) {
       return { success: false, error: messageOf(error) };

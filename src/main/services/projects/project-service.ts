@@ -75,10 +75,16 @@ export class ProjectService extends ProjectScopes {
     });
   }
 
-  async deleteProject(vaultId: string, projectId: number): Promise<Outcome> {
+  /** The project goes after its conversations: as long as it is there, its deletion can be repeated. */
+  async deleteProject(
+    vaultId: string,
+    projectId: number,
+    deleteConversations = async () => {},
+  ): Promise<Outcome> {
     const vault = await this.vaults.find(vaultId);
     if (!vault) return NO_DATABASE;
     const work = async () => {
+      await deleteConversations();
       await this.#deleteWithAgent(vault, projectId);
       await deleteFormerFiles(vault);
     };

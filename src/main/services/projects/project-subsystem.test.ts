@@ -9,6 +9,7 @@ import {
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { ProjectResponse } from "../../../../shared/projects/project-record.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
+import { getDatastoreWriteLock } from "../datastore/write-lock/get-datastore-write-lock.ts";
 import { bindServices } from "../testing/bind-services.ts";
 import { FakeScheduler } from "../vault/testing/start-vaults.ts";
 import { reconcileProjectAgents } from "./reconcile-project-agents.ts";
@@ -99,6 +100,17 @@ it("The regular exports of a project end with it, but it waits for one that runs
   const { addProject, ask, vault } = await startProjects();
   const projectId = await addProject("Garden");
   const [{ guid }] = vault.all<{ guid: string }>("SELECT guid FROM datastore") as [{ guid: string }];
+it("A project that can't be deleted, since something writes to its documents, keeps its conversations", async () => {
+  const { addProject, ask, threads } = await startProjects();
+  const request = { projectId: await addProject("Garden"), confirmationName: "Garden" };
+  threads.push(toThread("new"));
+  vi.spyOn(getDatastoreWriteLock(), "run").mockRejectedValueOnce(new Error("still writing"));
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: false, error: "still writing" });
+  expect(threads).toHaveLength(1);
+  expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: true });
+  expect(threads).toEqual([]);
+});
+
   const scheduler = new FakeScheduler();
   for (const [id, datastoreId] of [
     ["backup", guid],

@@ -317,6 +317,10 @@ export class AgentEngine {
     return this.#parts.endings.deleteThreads(threadIds);
   }
 
+  stopAnswers(threadIds: readonly string[]): Promise<void> {
+    return this.#parts.endings.stopAnswers(threadIds);
+  }
+
   stopAllAnswers(): Promise<void> {
     return this.#parts.endings.stopAllAnswers();
   }

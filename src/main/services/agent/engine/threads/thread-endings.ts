@@ -103,8 +103,11 @@ export class ThreadEndings {
   /** Ends what is being written, wanted or interrupted in any conversation. */
   async stopAllAnswers(): Promise<void> {
     const open = await this.#parts.jobStore.listOpenChats();
-    const threadIds = new Set(open.flatMap(({ threadId }) => threadId ?? []));
-    await Promise.all([...threadIds].map((threadId) => this.#stopAnswers(threadId)));
+    await this.stopAnswers(open.flatMap(({ threadId }) => threadId ?? []));
+  }
+
+  async stopAnswers(threadIds: readonly string[]): Promise<void> {
+    await Promise.all([...new Set(threadIds)].map((threadId) => this.#stopAnswers(threadId)));
   }
 
   async #listShown(vaultId: string, agentId: string | undefined): Promise<string[]> {
