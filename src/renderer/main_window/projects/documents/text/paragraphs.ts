@@ -33,7 +33,8 @@ export function toParagraphs(lines: readonly Line[], stored: readonly Paragraph[
 
 /** Lines of paragraphs that are still the same are the same objects as before. */
 export function toLines(paragraphs: readonly Paragraph[], present: readonly Line[] = []): Line[] {
-  const groups = new Map(groupLines(present).map((group) => [uidOf(group), group]));
+  const grouped = groupLines(present);
+  const groups = new Map(grouped.map((group) => [uidOf(group), group]));
   const lines = paragraphs.flatMap((paragraph) => {
     const text = textOf(paragraph).replace(/\r\n?/g, "\n");
     const group = groups.get(paragraph.sourceUid);
@@ -52,11 +53,15 @@ export function toLines(paragraphs: readonly Paragraph[], present: readonly Line
         : createLine(each),
     );
   });
-  // Somebody may be about to write in the empty lines at the end.
-  const end = present.findLastIndex(({ text }) => text.trim());
-  const all = end < 0 ? lines : [...lines, ...present.slice(end + 1)];
+  // Somebody may be about to write in the empty lines at the end, of which paragraphs may have some already.
+  const last = grouped.at(-1)?.at(-1)?.line;
+  const added = last ? present.slice(present.indexOf(last) + 1 + countEmptyAtEnd(lines)) : [];
+  const all = [...lines, ...added];
   return all.length > 0 ? all : [createLine("")];
 }
+
+const countEmptyAtEnd = (lines: readonly Line[]): number =>
+  lines.length - 1 - lines.findLastIndex(({ text }) => text.trim());
 
 /** Whether the paragraph in which somebody writes is an instruction. Undefined where nothing is written. */
 export function isInstructionAt({ lines, selection }: Writing): boolean | undefined {

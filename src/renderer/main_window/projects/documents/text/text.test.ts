@@ -218,6 +218,15 @@ describe("paragraphs", () => {
 });
 
 describe("instructions", () => {
+  it.each(["```\ncode\n", "said\n\n"])("that end with empty lines get no more of them: %j", (text) => {
+    const stored = { sourceUid: "a", markdown: text, content: "" };
+    const other = { sourceUid: "b", markdown: "theirs", content: "" };
+    const lines = toLines([stored]);
+    expect(textOf({ lines: toLines([stored], lines) })).toBe(text);
+    const keys = toLines([stored, other], lines).map(({ key }) => key);
+    expect(new Set(keys).size).toBe(keys.length);
+  });
+
   it("are marked where somebody writes, whatever is written there afterwards", () => {
     const quote = at("one\n> two\n> th|ree\n\n");
     const { lines, selection } = toggleInstruction(quote)!;
