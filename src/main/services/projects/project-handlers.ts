@@ -84,10 +84,14 @@ export class ProjectHandlers {
     const { service, publish, announceChange } = this.#parts;
     const updated = await service.updateProject(vaultId, projectId, updates);
     if (!updated.success) return updated;
-    if (updates.name) await this.#renameAgent({ vaultId, projectId }, updates.name);
+    const { formerName: former, ...answer } = updated;
+    const present = answer.project.name;
+    if (former !== undefined && former !== present) {
+      await this.#renameAgent({ vaultId, projectId }, { former, present });
+    }
     publish(ProjectEventType.UPDATED, { projectId, updates, agentId: toProjectAgentId(vaultId, projectId) });
     announceChange({ vaultId, projectId }, "update", ProjectEntity.PROJECTS);
-    return updated;
+    return answer;
   }
 
   async handleArchiveProject({ vaultId, projectId }: OfProject): Promise<Outcome> {
@@ -275,9 +279,12 @@ export class ProjectHandlers {
     }
   }
 
-  async #renameAgent({ vaultId, projectId }: OfProject, name: string): Promise<void> {
+  async #renameAgent(
+    { vaultId, projectId }: OfProject,
+    names: { readonly former: string; readonly present: string },
+  ): Promise<void> {
     try {
-      await this.#parts.service.renameProjectAgent(vaultId, projectId, name);
+      await this.#parts.service.renameProjectAgent(vaultId, projectId, names);
     } catch (error) {
       const details = { projectId, error: messageOf(error) };
       this.#parts.logger.warn("[ProjectSubsystem] Failed to rename project agent", details);

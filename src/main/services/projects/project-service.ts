@@ -151,9 +151,10 @@ export class ProjectService extends ProjectScopes {
     vaultId: string,
     projectId: number,
     { name, description, metadata }: Omit<UpdateProjectRequest, "vaultId" | "projectId">,
-  ): Promise<Outcome<{ project: ProjectResponse }>> {
+  ): Promise<Outcome<{ project: ProjectResponse; formerName?: string | undefined }>> {
     return this.vaults.work(vaultId, "updateProject", "Update failed", (vault) =>
       vault.write((rows) => {
+        const formerName = readProject(rows, projectId)?.name;
         const changes = {
           mtime: Date.now(),
           ...(name !== undefined && { name }),
@@ -163,7 +164,7 @@ export class ProjectService extends ProjectScopes {
         rows.run(rows.compose.updateTable("project").set(changes).where("_id", "=", projectId));
         const project = readProject(rows, projectId);
         return project
-          ? { success: true, project }
+          ? { success: true, project, formerName }
           : { success: false, error: "Project not found after update" };
       }),
     );
@@ -282,10 +283,16 @@ export class ProjectService extends ProjectScopes {
     });
   }
 
-  /** A failure only leaves the agent with the project's former name. */
-  async renameProjectAgent(vaultId: string, projectId: number, projectName: string): Promise<void> {
+  /** Unless somebody has given it a name of its own. A failure only leaves it with the project's former name. */
+  async renameProjectAgent(
+    vaultId: string,
+    projectId: number,
+    names: { readonly former: string; readonly present: string },
+  ): Promise<void> {
     const agentId = toProjectAgentId(vaultId, projectId);
-    await this.#agentStorage.updateAgent(agentId, { name: nameProjectAgent(projectName) });
+    const agent = await this.#agentStorage.getAgent(agentId);
+    if (agent?.name !== nameProjectAgent(names.former)) return;
+    await this.#agentStorage.updateAgent(agentId, { name: nameProjectAgent(names.present) });
   }
 
   async #getProject(vaultId: string, key: number | string): Promise<{ project: ProjectResponse | null }> {

@@ -41,6 +41,10 @@ it("Whoever follows projects hears what the window does to them", async () => {
 
   await ask(ProjectIpcChannel.UPDATE, { projectId, name: "Park" });
   expect(await agentStorage.getAgent(agentId)).toMatchObject({ name: "Project Agent · Park" });
+  heard();
+  await agentStorage.updateAgent(agentId, { name: "My gardener" });
+  await ask(ProjectIpcChannel.UPDATE, { projectId, name: "Garden" });
+  expect(await agentStorage.getAgent(agentId)).toMatchObject({ name: "My gardener" });
   await ask(ProjectIpcChannel.UPDATE_WORKSPACE_LAYOUT, { projectId, layout: {} });
   await ask(ProjectIpcChannel.ARCHIVE, { projectId });
   await ask(ProjectIpcChannel.UNARCHIVE, { projectId });
@@ -96,10 +100,6 @@ it("A project is deleted only by the name that it has now", async () => {
   });
 });
 
-it("The regular exports of a project end with it, but it waits for one that runs", async () => {
-  const { addProject, ask, vault } = await startProjects();
-  const projectId = await addProject("Garden");
-  const [{ guid }] = vault.all<{ guid: string }>("SELECT guid FROM datastore") as [{ guid: string }];
 it("A project that can't be deleted, since something writes to its documents, keeps its conversations", async () => {
   const { addProject, ask, threads } = await startProjects();
   const request = { projectId: await addProject("Garden"), confirmationName: "Garden" };
@@ -111,6 +111,10 @@ it("A project that can't be deleted, since something writes to its documents, ke
   expect(threads).toEqual([]);
 });
 
+it("The regular exports of a project end with it, but it waits for one that runs", async () => {
+  const { addProject, ask, vault } = await startProjects();
+  const projectId = await addProject("Garden");
+  const [{ guid }] = vault.all<{ guid: string }>("SELECT guid FROM datastore") as [{ guid: string }];
   const scheduler = new FakeScheduler();
   for (const [id, datastoreId] of [
     ["backup", guid],
