@@ -21,35 +21,40 @@ export interface MediaFile {
   readonly dimensions?: { readonly width: number; readonly height: number };
 }
 
-const MIME_TYPES: Readonly<Record<string, string>> = {
-  png: "image/png",
-  jpg: "image/jpeg",
-  jpeg: "image/jpeg",
-  gif: "image/gif",
-  webp: "image/webp",
-  svg: "image/svg+xml",
-  avif: "image/avif",
-  bmp: "image/bmp",
-  heic: "image/heic",
-  tiff: "image/tiff",
-  mp4: "video/mp4",
-  m4v: "video/mp4",
-  mov: "video/quicktime",
-  webm: "video/webm",
-  ogv: "video/ogg",
-  mp3: "audio/mpeg",
-  m4a: "audio/mp4",
-  aac: "audio/aac",
-  wav: "audio/wav",
-  ogg: "audio/ogg",
-  opus: "audio/ogg",
-  flac: "audio/flac",
-  caf: "audio/x-caf",
-  amr: "audio/amr",
-  pdf: "application/pdf",
-  eml: "message/rfc822",
-};
-const KINDS: Readonly<Record<string, MediaKind>> = { image: "picture", video: "video", audio: "sound" };
+/** Names and types come with what was imported: of an object, "constructor" would find something. */
+const MIME_TYPES: ReadonlyMap<string, string> = new Map([
+  ["png", "image/png"],
+  ["jpg", "image/jpeg"],
+  ["jpeg", "image/jpeg"],
+  ["gif", "image/gif"],
+  ["webp", "image/webp"],
+  ["svg", "image/svg+xml"],
+  ["avif", "image/avif"],
+  ["bmp", "image/bmp"],
+  ["heic", "image/heic"],
+  ["tiff", "image/tiff"],
+  ["mp4", "video/mp4"],
+  ["m4v", "video/mp4"],
+  ["mov", "video/quicktime"],
+  ["webm", "video/webm"],
+  ["ogv", "video/ogg"],
+  ["mp3", "audio/mpeg"],
+  ["m4a", "audio/mp4"],
+  ["aac", "audio/aac"],
+  ["wav", "audio/wav"],
+  ["ogg", "audio/ogg"],
+  ["opus", "audio/ogg"],
+  ["flac", "audio/flac"],
+  ["caf", "audio/x-caf"],
+  ["amr", "audio/amr"],
+  ["pdf", "application/pdf"],
+  ["eml", "message/rfc822"],
+]);
+const KINDS: ReadonlyMap<string, MediaKind> = new Map([
+  ["image", "picture"],
+  ["video", "video"],
+  ["audio", "sound"],
+]);
 const KIND_NAMES: Readonly<Record<MediaKind, string>> = {
   picture: "Picture",
   video: "Video",
@@ -74,8 +79,8 @@ export function readMediaFile(attributes: Readonly<Record<string, unknown>>): Me
   const fileName = withoutOverrides(text("filename", "title") ?? "");
   const mimeType =
     text("mime_type", "type")?.toLowerCase() ??
-    MIME_TYPES[extensionOf(fileName)] ??
-    MIME_TYPES[extensionOf(withoutQuery(address))] ??
+    MIME_TYPES.get(extensionOf(fileName)) ??
+    MIME_TYPES.get(extensionOf(withoutQuery(address))) ??
     /^data:(image\/[\w.+-]+)/i.exec(address)?.[1]?.toLowerCase() ??
     // "image" alone says enough to show it.
     text("mediaType") ??
@@ -104,7 +109,7 @@ export function describeKind({ kind, name, storedUri = "" }: MediaFile): string 
 function kindOf(mimeType: string): MediaKind {
   if (mimeType === "application/pdf") return "pdf";
   if (mimeType === "message/rfc822") return "mail";
-  return UNSHOWN_TYPES.has(mimeType) ? "file" : (KINDS[mimeType.split("/", 1)[0]!] ?? "file");
+  return UNSHOWN_TYPES.has(mimeType) ? "file" : (KINDS.get(mimeType.split("/", 1)[0]!) ?? "file");
 }
 
 const extensionOf = (name: string): string => /\.(\w{1,8})$/.exec(name)?.[1]?.toLowerCase() ?? "";

@@ -35,6 +35,7 @@ describe("readMediaFile", () => {
       { src: "data:image/GIF;base64,R0lG" },
       { kind: "picture", mimeType: "image/gif" },
     ],
+    ["a type that every object has", { filename: "a", type: "constructor/x" }, { kind: "file" }],
     ["a page that pretends to be a picture", { src: "data:text/html,<script>" }, { data: undefined }],
   ])("reads %s", (_, attributes, expected) => {
     expect(readMediaFile(attributes)).toMatchObject(expected);
