@@ -1,5 +1,9 @@
 /** What the main window asks for. */
-export const NavigationIpcChannel = { FEEDBACK_OPEN: "feedback-open" } as const;
+export const NavigationIpcChannel = {
+  FEEDBACK_OPEN: "feedback-open",
+  /** Whether there is a form. */
+  HAS_FEEDBACK: "has-feedback",
+} as const;
 
 /** Where the main window is sent. */
 export const NavigationRendererChannel = {

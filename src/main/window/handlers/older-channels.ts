@@ -18,6 +18,7 @@ import type {
 } from "../../../../shared/channels/filesystem.ts";
 import type { IPhoneBackupInfo, IPhoneBackupIpcChannel } from "../../../../shared/channels/iphone-backup.ts";
 import type { MainHandlesIpcChannel } from "../../../../shared/channels/main-handles.ts";
+import type { NavigationIpcChannel } from "../../../../shared/channels/navigation.ts";
 import type {
   SecureStorageStatus,
   SettingsLegacyIpcChannel,
@@ -71,6 +72,11 @@ export interface Account {
   /** The operating system, as Node names it. */
   readonly osEnv: string;
   readonly isBeta: boolean;
+}
+
+interface FeedbackAnswer {
+  readonly success: boolean;
+  readonly error?: string;
 }
 
 interface OfService {
@@ -127,6 +133,9 @@ export interface OlderChannels {
 
   [IPhoneBackupIpcChannel.LIST_BACKUPS]: IpcChannelConfig<unknown, readonly IPhoneBackupInfo[]>;
   [MainHandlesIpcChannel.SAVE_FILE]: IpcChannelConfig<SaveFileRequest, SaveFileAnswer>;
+
+  [NavigationIpcChannel.HAS_FEEDBACK]: IpcChannelConfig<unknown, boolean>;
+  [NavigationIpcChannel.FEEDBACK_OPEN]: IpcChannelConfig<unknown, FeedbackAnswer>;
 
   [SettingsLegacyIpcChannel.ACCOUNT_FETCH]: IpcChannelConfig<unknown, Account | Refused>;
   [SettingsLegacyIpcChannel.SET_ONBOARDING]: IpcChannelConfig<

@@ -110,6 +110,7 @@ describe("NavigationHandler", () => {
   });
 
   it("opens the feedback form beside the main window", async () => {
+    expect(await desktop.requests.invoke("has-feedback")).toBe(true);
     expect(await desktop.requests.invoke("feedback-open")).toEqual({ success: true });
     expect(childAddresses()).toEqual(["https://feedback.example.org/form?window-type=child-window"]);
     main.close();

@@ -78,6 +78,8 @@ class NavigationHandler extends BaseIpcHandler implements LinkHandler {
     const { requests } = getPlatformShell();
     requests.removeHandler(NavigationIpcChannel.FEEDBACK_OPEN);
     requests.handle(NavigationIpcChannel.FEEDBACK_OPEN, () => this.#openFeedbackForm());
+    requests.removeHandler(NavigationIpcChannel.HAS_FEEDBACK);
+    requests.handle(NavigationIpcChannel.HAS_FEEDBACK, () => Boolean(this.#settings.feedbackUrl));
   }
 
   /** The guards live as long as their window. */

@@ -6,6 +6,7 @@ import { describeUpdate } from "../updates/describe-update.ts";
 import { RestartButton } from "../updates/restart-button.tsx";
 import { checkForUpdates, useUpdateStatus } from "../updates/update-status.ts";
 import { EmbeddingModel } from "./embedding-model.tsx";
+import { GiveFeedback } from "./give-feedback.tsx";
 import { ReleaseNotes } from "./release-notes.tsx";
 import { SettingGroup, SettingRow, SettingsPage } from "./setting-list.tsx";
 
@@ -23,6 +24,7 @@ export function AboutSettings() {
       <SettingGroup>
         {isPackaged && <UpdateRow />}
         <ReleaseNotes />
+        <GiveFeedback />
         <EmbeddingModel />
       </SettingGroup>
     </SettingsPage>
