@@ -1,8 +1,9 @@
 import { rejectOnAbort } from "../../../../libs/reject-on-abort.ts";
-import { LONGEST_TIMER_MS } from "../../../../libs/wait.ts";
 import type { BudgetConfig, RunConsumption } from "../../budgets/budget-config.ts";
 import { HARD_WALL_CLOCK_REASON } from "../../tools/bridge/publish-bridged-tool-result.ts";
 import type { RunFloor } from "../jobs/job-manager.ts";
+
+const LOOK_EVERY_MS = 5_000;
 
 /**
  * Measures how long a run works, and stops it when its time is over. While the user is asked, it stands still, and others
@@ -18,6 +19,8 @@ export class RunClock {
   /** Reasons to stand still. */
   #halts = 0;
   #haltedAt = 0;
+  /** When it looks next. It comes late if the computer has slept. */
+  #looksAt = 0;
   #waitedMs: number;
 
   constructor(
@@ -35,8 +38,10 @@ export class RunClock {
     return this.#controller.signal;
   }
 
+  /** With the time in which the computer slept. */
   get waitedMs(): number {
-    return this.#waitedMs + (this.#halts > 0 ? Date.now() - this.#haltedAt : 0);
+    const since = this.#halts > 0 ? this.#haltedAt : this.#looksAt;
+    return this.#waitedMs + Math.max(0, Date.now() - since);
   }
 
   /** How often the user was asked. */
@@ -75,10 +80,12 @@ export class RunClock {
   }
 
   #halt(): void {
+    if (this.#halts === 0) {
+      this.#waitedMs = this.waitedMs;
+      this.#haltedAt = Date.now();
+      this.stop();
+    }
     this.#halts += 1;
-    if (this.#halts > 1) return;
-    this.#haltedAt = Date.now();
-    this.stop();
   }
 
   #goOn(): void {
@@ -91,9 +98,17 @@ export class RunClock {
 
   #run(): void {
     const leftMs = this.#endsAt + this.#waitedMs - Date.now();
-    const end = () => this.#controller.abort(HARD_WALL_CLOCK_REASON);
-    this.#timer = setTimeout(end, Math.min(Math.max(leftMs, 0), LONGEST_TIMER_MS));
+    const nextMs = Math.min(Math.max(leftMs, 0), LOOK_EVERY_MS);
+    this.#looksAt = Date.now() + nextMs;
+    this.#timer = setTimeout(() => this.#look(), nextMs);
     // A question can outlast its run.
     this.#timer.unref();
+  }
+
+  #look(): void {
+    this.#waitedMs = this.waitedMs;
+    this.#looksAt = Number.POSITIVE_INFINITY;
+    if (Date.now() < this.#endsAt + this.#waitedMs) this.#run();
+    else this.#controller.abort(HARD_WALL_CLOCK_REASON);
   }
 }
