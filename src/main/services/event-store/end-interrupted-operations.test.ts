@@ -15,14 +15,14 @@ it("ends all that an earlier run of the application had begun, but what goes on 
   for (const type of types) tell(`${type}.started`, type, 1);
   tell("export.started", "ended", 1);
   tell("export.failed", "ended", 2);
-  tell("export.started", "new", 3);
+  tell("export.started", "by a clock that was ahead", Date.now() + 86_400_000);
   router.dispose();
-  endInterruptedOperations(connection.raw, 3);
+  endInterruptedOperations(connection.raw);
   const sql = "SELECT type, status, data ->> 'reason' AS reason FROM operations ORDER BY rowid";
   expect(connection.all(sql)).toEqual([
     ...ending.map((type) => ({ type, status: "failed", reason: "interrupted" })),
     ...lasting.map((type) => ({ type, status: "running", reason: null })),
     { type: "export", status: "failed", reason: null },
-    { type: "export", status: "running", reason: null },
+    { type: "export", status: "failed", reason: "interrupted" },
   ]);
 });

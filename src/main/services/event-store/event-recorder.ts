@@ -42,7 +42,7 @@ export class EventRecorder {
     const connection = await this.#parts.database.open();
     this.#recording = this.#record(connection);
     try {
-      endInterruptedOperations(connection.raw, performance.timeOrigin);
+      endInterruptedOperations(connection.raw);
     } catch (error) {
       logger.warn("What was interrupted is still listed as running", { error });
       this.replaceIfDamaged(error);
