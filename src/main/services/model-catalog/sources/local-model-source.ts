@@ -66,5 +66,6 @@ export class LocalModelSource implements CatalogSource {
   }
 }
 
+/** Some servers list their models in another order each time. */
 const describeServer = ({ localServerModelIds, ollamaCloudModelIds }: LocalCatalogSnapshot): string =>
-  JSON.stringify([localServerModelIds, ollamaCloudModelIds]);
+  JSON.stringify([localServerModelIds, ollamaCloudModelIds].map((ids) => [...ids].sort()));

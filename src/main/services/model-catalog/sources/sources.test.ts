@@ -116,6 +116,8 @@ it("A model server that is started later is listed, and one that ends is not", a
   expect(await list()).toEqual([]);
   services.localModels = [{ id: "glm-4.6:cloud" }, { id: "qwen3-8b" }];
   expect(await list()).toEqual(["qwen3-8b", "glm-4.6:cloud"]);
+  // Some list them in another order each time.
+  services.localModels = services.localModels.toReversed();
   expect(await list()).toHaveLength(2);
   services.localModels = [];
   expect(await list()).toEqual([]);
