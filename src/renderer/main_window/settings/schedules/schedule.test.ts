@@ -18,6 +18,9 @@ it.each([
   expect(describeSchedule(expression)).toBe(text);
 });
 
+it("names a time zone of its own", () =>
+  expect(describeSchedule("0 3 * * *", "UTC")).toBe("Every day at 3:00 AM (UTC)"));
+
 it.each(["*/15 * * * *", "0 */2 * * *", "5 * * * *", "30 3 * * *", "0 9 * * 1,4", "0 4 1 * *"])(
   "%s stays the same when it is read and written",
   (expression) => expect(toCronExpression(parseSchedule(expression)!)).toBe(expression),

@@ -50,9 +50,10 @@ export function toCronExpression(schedule: Schedule): string {
   }
 }
 
-/** "Every Monday and Friday at 09:00". */
-export function describeSchedule(expression: string): string {
+/** "Every Monday and Friday at 09:00", "Every day at 03:00 (UTC)". */
+export function describeSchedule(expression: string, timezone = "local"): string {
   const schedule = parseSchedule(expression);
+  const zone = timezone === "local" ? "" : ` (${timezone})`;
   if (!schedule) return "At times of its own";
   switch (schedule.every) {
     case "minutes":
@@ -62,11 +63,11 @@ export function describeSchedule(expression: string): string {
     case "hour":
       return schedule.minute === 0 ? "Every hour" : `Every hour at ${schedule.minute} minutes past`;
     case "day":
-      return `Every day at ${timeOf(schedule)}`;
+      return `Every day at ${timeOf(schedule)}${zone}`;
     case "week":
-      return `Every ${nameDays(schedule.days)} at ${timeOf(schedule)}`;
+      return `Every ${nameDays(schedule.days)} at ${timeOf(schedule)}${zone}`;
     case "month":
-      return `On day ${schedule.day} of every month at ${timeOf(schedule)}`;
+      return `On day ${schedule.day} of every month at ${timeOf(schedule)}${zone}`;
   }
 }
 

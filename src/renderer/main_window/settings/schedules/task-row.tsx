@@ -37,7 +37,7 @@ type TaskChange = (typeof SchedulerIpcChannel)["ENABLE_TASK" | "DISABLE_TASK" | 
 
 /** When a task runs, how it went last, and what can be done about it. */
 export function TaskRow({ task, name, label }: TaskRowProps) {
-  const { id: taskId, enabled, cronExpression } = task;
+  const { id: taskId, enabled, cronExpression, timezone } = task;
   const [dialog, setDialog] = useState<"time" | "runs" | "end" | null>(null);
   const close = () => setDialog(null);
   const [lastRun] = useTaskRuns(taskId).data ?? [];
@@ -56,7 +56,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
     onError: (error) => notify("error", `${name} could not be changed. ${explainBriefly(error)}`),
   });
   const { ENABLE_TASK, DISABLE_TASK, UNREGISTER_TASK, UPDATE_SCHEDULE } = SchedulerIpcChannel;
-  const rhythm = describeSchedule(cronExpression);
+  const rhythm = describeSchedule(cronExpression, timezone);
   return (
     <div>
       <SettingRow
@@ -121,7 +121,7 @@ export function TaskRow({ task, name, label }: TaskRowProps) {
           cronExpression={cronExpression}
           {...(isExport(task) && { time: presentTime() })}
           onSave={async (changed) => {
-            await ask(UPDATE_SCHEDULE, { taskId, cronExpression: changed });
+            await ask(UPDATE_SCHEDULE, { taskId, cronExpression: changed, timezone: "local" });
             await refetchTasks();
           }}
           onClose={close}
