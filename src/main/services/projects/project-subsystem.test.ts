@@ -41,10 +41,6 @@ it("Whoever follows projects hears what the window does to them", async () => {
 
   await ask(ProjectIpcChannel.UPDATE, { projectId, name: "Park" });
   expect(await agentStorage.getAgent(agentId)).toMatchObject({ name: "Project Agent · Park" });
-  heard();
-  await agentStorage.updateAgent(agentId, { name: "My gardener" });
-  await ask(ProjectIpcChannel.UPDATE, { projectId, name: "Garden" });
-  expect(await agentStorage.getAgent(agentId)).toMatchObject({ name: "My gardener" });
   await ask(ProjectIpcChannel.UPDATE_WORKSPACE_LAYOUT, { projectId, layout: {} });
   await ask(ProjectIpcChannel.ARCHIVE, { projectId });
   await ask(ProjectIpcChannel.UNARCHIVE, { projectId });
@@ -109,6 +105,15 @@ it("A project that can't be deleted, since something writes to its documents, ke
   expect(threads).toHaveLength(1);
   expect(await ask(ProjectIpcChannel.DELETE, request)).toEqual({ success: true });
   expect(threads).toEqual([]);
+});
+
+it("A project's assistant keeps the name that somebody gave it", async () => {
+  const { addProject, agentStorage, ask } = await startProjects();
+  const projectId = await addProject("Separation");
+  const own = { name: "My lawyer" };
+  await agentStorage.updateAgent(idOf(projectId), own);
+  await ask(ProjectIpcChannel.UPDATE, { projectId, name: "Divorce" });
+  expect(await agentStorage.getAgent(idOf(projectId))).toMatchObject(own);
 });
 
 it("The regular exports of a project end with it, but it waits for one that runs", async () => {
