@@ -117,6 +117,8 @@ it("holds the entry of the source from which it was put in, whatever other sourc
 
   vault.run("DELETE FROM block WHERE datastore = ?", diary);
   expect(await service.markVanished(VAULT, id, () => {})).toMatchObject({ vanishedCount: 1 });
+  vault.run("UPDATE vault_collection_item SET tombstoned_at = 5");
+  addBlocks("d", addDatastore({ ctime: 6 }));
   expect(await read()).toMatchObject({ liveItems: [], tombstonedItems: [{ blockId: null }] });
   addBlocks("d", diary);
   expect(await read()).toMatchObject({ tombstonedItems: [{ blockId: idIn(diary) }] });

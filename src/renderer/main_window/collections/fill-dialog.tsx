@@ -53,9 +53,9 @@ export function FillDialog({ entries, onClose }: { entries: ChosenEntries; onClo
     const options = { action: { label: "Show", run: () => goTo(`/collections/${_id}`) } };
     const { names = ANY_ENTRY } = entries;
     const added = describeAdded({ addedCount, count: blocks.length, names, collection: target.name });
-    notify(addedCount > 0 ? "success" : "info", added, options);
     const other = await findNamesake(vaultId, _id, blocks);
-    if (other) notify("warning", tellConfused(other, target.name), { ...options, duration: 10_000 });
+    if (addedCount > 0 || !other) notify(addedCount > 0 ? "success" : "info", added, options);
+    if (other) notify("warning", tellNamesake(other, target.name), { ...options, duration: 10_000 });
   }, text);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -132,7 +132,7 @@ async function findNamesake(
   return other && (await fetchChosen(vaultId, [shown.get(other.sourceUid)!]))[0];
 }
 
-const tellConfused = (other: UiBlock, collection: string): string =>
+const tellNamesake = (other: UiBlock, collection: string): string =>
   `“${other.datastoreName}” has an entry of the same name, “${titleOf(other)}”, and “${collection}” shows that one.`;
 
 interface TargetLineProps {

@@ -24,8 +24,8 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
   const { id: vaultId } = useVault();
   const { _id, guid, name, intent, status } = collection;
   const width = useStore(listWidth);
-  const { read } = useRoute().params;
-  const isOpen = read !== undefined;
+  const openId = Number(useRoute().params.read) || undefined;
+  const isOpen = openId !== undefined;
   const list = useRef<HTMLElement>(null);
   const { data: links = [] } = useProjectLinks();
   const linked = links.filter(({ collectionId }) => collectionId === _id).map(({ projectId }) => projectId);
@@ -87,7 +87,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
             <NamedPlaces label="Projects" path="/projects" places={projects} />
           </div>
           <div className="min-h-0 flex-1">
-            <CollectionEntries collection={collection} openId={isOpen ? Number(read) : undefined} />
+            <CollectionEntries collection={collection} openId={openId} />
           </div>
         </section>
         {!isAlone && (
@@ -116,7 +116,7 @@ export function OneCollection({ collection }: { collection: ListedCollection }) 
                 className="absolute top-1.5 left-3 z-10 @3xl:hidden"
                 onClick={close}
               />
-              <OpenMember blockId={Number(read)} />
+              <OpenMember blockId={openId} />
             </>
           )}
         </section>

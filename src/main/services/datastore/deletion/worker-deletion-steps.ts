@@ -162,7 +162,7 @@ export function deleteDatastoreRow({ db: vault }: WorkerDbClient, datastoreId: n
 // another source has that id already, they would show an entry that nobody has put in.
 const MARK_REPLACED_ITEMS = `
   UPDATE vault_collection_item SET state = 'tombstoned', tombstoned_at = @now
-  WHERE datastore_id = @datastoreId AND state = 'live' AND EXISTS (
+  WHERE datastore_id = @datastoreId AND EXISTS (
     SELECT 1 FROM block JOIN datastore ON datastore._id = block.datastore
     WHERE block.source_uid = block_source_uid AND datastore._id <> @datastoreId AND datastore.status <> 'deleting')`;
 
