@@ -65,6 +65,10 @@ export class GraphSubsystem {
     this.#config = parts.config ?? createGraphConfig();
   }
 
+  get isSwitchedOff(): boolean {
+    return !this.#config.projection.enabled;
+  }
+
   async initialize(): Promise<void> {
     if (this.#isInitialized) return;
     this.registerActions();

@@ -1,8 +1,11 @@
 import { z } from "zod";
 import { MCP_READ_PRESET } from "../../../../../shared/actions/capability-presets.ts";
+import { recordOf } from "../../../../../shared/values.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { defineAction } from "../../action-registry/define-action.ts";
 import { listForModels } from "../../vault-query/tool-results/list-for-models.ts";
+import { projectEscapedResult } from "../../vault-query/tool-results/project-escaped-result.ts";
+import type { AnswerForModels } from "../../vault-query/tool-results/projected-tool-result.ts";
 import type { GraphQuery } from "./graph-query.ts";
 import { DEFAULT_PAGE_SIZE, MAX_HOPS } from "./graph-questions.ts";
 import {
@@ -24,6 +27,8 @@ export interface GraphReadEvent {
 }
 
 export interface GraphReadHost {
+  /** Whether nothing is added to the graphs. */
+  readonly isSwitchedOff: boolean;
   getGraphQuery(vaultId: string): GraphQuery;
   publishGraphReadEvent(payload: GraphReadEvent): void;
 }
@@ -241,7 +246,22 @@ export function createGraphReadActions(host: GraphReadHost): ActionDefinition[] 
           count: countOne,
         }),
     }),
-  ];
+  ].map((action) => explainEmptiness(action, host));
+}
+
+const SWITCHED_OFF = "The entity graph is switched off, so this doesn’t tell who is in the vault.";
+
+/** Models would take it for news of the vault that nobody gathers anything from there. */
+function explainEmptiness(action: ActionDefinition, host: GraphReadHost): ActionDefinition {
+  const { forModels } = action;
+  const project: AnswerForModels["project"] = (result, hasTool) => {
+    const { nodes } = recordOf(result);
+    const isEmpty = result === null || (Array.isArray(nodes) && nodes.length === 0);
+    return host.isSwitchedOff && isEmpty
+      ? projectEscapedResult({ ...recordOf(result), limitation: SWITCHED_OFF })
+      : forModels?.project(result, hasTool);
+  };
+  return { ...action, forModels: { ...forModels, project } };
 }
 
 async function read<Answer extends object | null>(

@@ -1,5 +1,6 @@
 import { expect, it } from "vitest";
 import { USER } from "../../block-navigation/testing/start-vault-actions.ts";
+import { McpToolAdapter } from "../../mcp-bridge/tools/mcp-tool-adapter.ts";
 import { startGraphReads } from "./testing/start-graph-reads.ts";
 
 it("explains a relation with the blocks that state it", async () => {
@@ -31,6 +32,21 @@ it("goes by the outer scope of a pattern, which callers from outside have to giv
   expect(await draw("traverse", { pattern }, outside)).toMatch("needs a scope");
   const scope = scopeOf(archive);
   expect(await draw("traverse", { pattern, scope }, outside)).toMatchObject({ edges: ["Ann Cleo"] });
+});
+
+it("says below an empty answer that the graph is switched off", async () => {
+  const { registry, relate } = await startGraphReads({ isSwitchedOff: true });
+  const adapter = new McpToolAdapter({ registry, contextService: () => undefined });
+  const read = async (name: string, input: object) => {
+    const { content } = await adapter.dispatch(`graph_read_${name}`, { ...input }, USER.ctx);
+    return content[0]?.text;
+  };
+  const scope = { datastoreIds: ["1"] };
+  const note = "The entity graph is switched off, so this doesn’t tell who is in the vault.";
+  expect(await read("findNode", { id: "Ann" })).toContain(note);
+  expect(await read("findNodes", { kind: "Person", scope })).toContain(note);
+  relate("Ann", "Bob");
+  expect(await read("findNodes", { kind: "Person", scope })).not.toContain(note);
 });
 
 it("reports how much was read, unless reading failed", async () => {

@@ -4,10 +4,14 @@ import { createGraphReadActions, type GraphReadEvent } from "../create-graph-rea
 import { GraphQuery, type GraphQueryParts } from "../graph-query.ts";
 
 /** Offers the reading actions on a graph whose entities are told by their names, and relations by "subject object". */
-export async function startGraphReads(limits: Partial<GraphQueryParts> = {}) {
+export async function startGraphReads({
+  isSwitchedOff = false,
+  ...limits
+}: Partial<GraphQueryParts> & { readonly isSwitchedOff?: boolean } = {}) {
   const events: GraphReadEvent[] = [];
   const actions = await startVaultActions(({ threads }) =>
     createGraphReadActions({
+      isSwitchedOff,
       getGraphQuery: () => new GraphQuery({ vaultId: VAULT, threads, ...limits }),
       publishGraphReadEvent: (event) => events.push(event),
     }),
