@@ -47,11 +47,13 @@ describe("describeQuestion", () => {
   it("goes by a schedule itself, and not by what its asker calls it", () => {
     const inputSummary = [
       { label: "Schedule: cron expression", value: "* * * * *" },
+      { label: "Schedule: timezone", value: "UTC" },
       { label: "Schedule: human readable", value: "Once a year" },
     ];
     const approvalData = { action: "Schedule Imports", inputSummary };
     expect(describeQuestion(question({ approvalData })).facts).toEqual([
       { label: "When", value: "Every minute" },
+      { label: "Time zone", value: "UTC" },
     ]);
   });
 

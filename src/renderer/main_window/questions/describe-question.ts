@@ -98,6 +98,7 @@ function describeMissingKey(serviceId: string): QuestionText {
 /** What the asker calls its own schedule, which itself tells more reliably, and what only programs go by. */
 const LEFT_OUT: readonly string[] = [
   "Schedule: human readable",
+  "Schedule: timezone: local",
   "Target type",
   "Confidence",
   "Workflow id",
@@ -112,6 +113,7 @@ const LABELS: Readonly<Record<string, string>> = {
   "Datastore config: name prefix": "Beginning of its name",
   "Root path": "Folder",
   "Input: user query": "Question",
+  "Schedule: timezone": "Time zone",
   Thread: "Conversation",
 };
 

@@ -32,6 +32,7 @@ import { rejectOnAbort } from "../../../libs/reject-on-abort.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
+import { summarizeInput } from "../../action-registry/summarize-input.ts";
 import type { EventSource } from "../../action-registry/work/follow-ends.ts";
 import { startAndTellEnd, tellEnd } from "../../action-registry/work/tell-end.ts";
 import { prepareOutputFolder } from "../output-folder.ts";
@@ -139,10 +140,10 @@ export function createExportActions(
         const schedule = { ...input, exportConfig: { ...exportConfig, options } };
         return handlers.handleCreateExportSchedule(schedule, invocation.ctx.environment.activeVaultId);
       },
-      buildApprovalPayload: async ({ exportConfig, cronExpression }, invocation) => {
+      buildApprovalPayload: async ({ exportConfig, cronExpression, timezone }, invocation) => {
         const card = await describe("Export a source regularly", exportConfig, invocation, datastores);
-        const when = { label: "When", value: cronExpression };
-        return { ...card, inputSummary: [...(card.inputSummary ?? []), when] };
+        const when = summarizeInput({ schedule: { cronExpression, timezone } });
+        return { ...card, inputSummary: [...(card.inputSummary ?? []), ...when] };
       },
     }),
     define({
