@@ -1,5 +1,8 @@
 import { expect, it, vi } from "vitest";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { placeItems } from "../../collections/records/collection-items.ts";
+import { readItems } from "../../collections/resolution/read-items.ts";
+import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
 import { findHiddenBlocks } from "../../reading-scope/visible-blocks.ts";
 import { NotesRunner } from "../testing/notes-operation.ts";
 import { openVaults } from "../testing/open-vaults.ts";
@@ -70,4 +73,26 @@ it("keeps from the AI what was derived from a source for as long as the source i
   separateClosedTexts(db);
   expectHidden();
   expect(db.get("SELECT 1 FROM datastore WHERE name = ?", CLOSED_TEXTS.name)).toBeUndefined();
+});
+
+it("leaves texts in their collections when their source is closed", async () => {
+  const { addDatastore, vault } = await openVaults(new NotesRunner());
+  const db = vault();
+  const datastore = addDatastore("letters");
+  const id = addRow(db, "block", { datastore, source_uid: "letter", id_path: "[]" });
+  const source = loadBlocksForHydration(db, [id]).get(id)!;
+  const augmentationMetadata = { source_block_id: id, source_uid: source.sourceUid };
+  const record = { ...PROVENANCE, source, content: "In short", augmentationMetadata };
+  const blockId = writeAugmentationBlocks(db, [record])[0]!.augmentationBlockId;
+  const text = db.get<{ source_uid: string; datastore: number }>(
+    "SELECT * FROM block WHERE _id = ?",
+    blockId,
+  )!;
+  const collectionId = addRow(db, "vault_collection", {});
+  const blocks = [{ blockSourceUid: text.source_uid, datastoreId: text.datastore }];
+  placeItems(db, { collectionId, blocks, actorId: "ada" });
+
+  db.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", datastore);
+  separateClosedTexts(db);
+  expect(readItems(db, { collectionId, reader: READS_EVERYTHING })).toMatchObject([{ blockId }]);
 });
