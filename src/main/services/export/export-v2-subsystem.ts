@@ -160,7 +160,8 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
       // It uses up the permission, which whoever has to try again still needs.
       const check = callerType === "renderer" && this.#verifyGrant(order, vault);
       if (check && !check.ok) return refuseFolder(explainGrantRefusal(check.reason));
-      this.#runs.start(exportId, order, vault, preflight?.source);
+      const isIntoInbox = findService(ServiceTokens.InboxSubsystem)?.getManager()?.isInbox(outputPath);
+      this.#runs.start(exportId, { ...order, isIntoInbox }, vault, preflight?.source);
       return { accepted: true, exportId, message: "Export operation queued successfully" };
     } catch (error) {
       const failure = hasErrorCode(error, "NO_ACTIVE_VAULT") ? "Export failed" : "Failed to start export";

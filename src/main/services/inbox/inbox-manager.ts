@@ -1,5 +1,5 @@
 import { access, lstat } from "node:fs/promises";
-import { basename, isAbsolute } from "node:path";
+import { basename, isAbsolute, resolve } from "node:path";
 import { VaultEventType } from "../../../../shared/channels/vault.ts";
 import type { InboxConfig, InboxConfigPatch } from "../../../../shared/inbox/inbox-config.ts";
 import type { InboxEntry, InboxStatus } from "../../../../shared/inbox/inbox-status.ts";
@@ -18,7 +18,7 @@ import { LifecycleQueue } from "./lifecycle-queue.ts";
 import { InboxSlotGate } from "./pipeline/inbox-slot-gate.ts";
 
 export interface InboxManagerDeps extends InboxSurroundings {
-  readonly configStorage: Pick<InboxConfigStorage, "get" | "upsert">;
+  readonly configStorage: Pick<InboxConfigStorage, "get" | "upsert" | "listChosenFolders">;
   /** Fails for a vault that isn't the user's own or isn't there. */
   readonly openVault: (vaultId: string) => Promise<InboxVault>;
   readonly resolveActiveVaultId: () => Promise<string | null>;
@@ -138,6 +138,13 @@ export class InboxManager {
 
   getConfig(vaultId: string): { readonly config: InboxConfig | null } {
     return { config: this.#deps.configStorage.get(toVaultId(vaultId)) };
+  }
+
+  /** Whether what comes to lie in a folder is imported, now or once another vault is selected. */
+  isInbox(folder: string): boolean {
+    const inboxes = this.#deps.configStorage.listChosenFolders();
+    if (this.#active) inboxes.push(this.#active.folderPath);
+    return inboxes.some((path) => resolve(path) === resolve(folder));
   }
 
   /** Takes effect at once for the selected vault, and for others when they are selected. */

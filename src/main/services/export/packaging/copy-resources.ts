@@ -9,7 +9,6 @@ import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
 import { copyInPieces } from "./copy-in-pieces.ts";
 import type { Destination } from "./destination.ts";
-import { holdsStoredFile } from "./holds-stored-file.ts";
 import { PlaceTakenError } from "./rendered-files.ts";
 import { createStoredFileFinder } from "./stored-file-finder.ts";
 
@@ -36,7 +35,7 @@ export async function copyResources(context: ExportStageContext, destination: De
     context.cancellationToken.throwIfCancelled();
     try {
       const source = await find(name);
-      bytes += await copyResource(context, { source, name, place: destination.placeOf(path) }, destination);
+      bytes += await copyResource(context, source, destination.placeOf(path), destination);
     } catch (error) {
       if (error instanceof PlaceTakenError) throw error;
       destination.giveUpIfLost(error);
@@ -60,24 +59,16 @@ function openTo(file: string, { fsApi, executionContext }: ExportStageContext): 
   return new WorkerFsApi({ executionContext: { ...executionContext, readablePaths: [file] } });
 }
 
-interface CopiedFile {
-  readonly source: string;
-  readonly place: string;
-  readonly name: string;
-}
-
 async function copyResource(
   context: ExportStageContext,
-  { source, place, name }: CopiedFile,
+  source: string,
+  place: string,
   destination: Destination,
 ): Promise<number> {
   const fsApi = openTo(source, context);
   const { size } = statSync(source);
-  // An earlier export may have left it in a folder that somebody chose.
-  if (existsSync(place)) {
-    if (await holdsStoredFile(place, name)) return size;
-    throw new PlaceTakenError(`${place} is there already`);
-  }
+  // Others may write into a folder that somebody chose.
+  if (existsSync(place)) throw new PlaceTakenError(`${place} is there already`);
   if (size > LARGE_FILE_BYTES) await copyInPieces(fsApi, source, place, context);
   else {
     fsApi.validateReadable(source);

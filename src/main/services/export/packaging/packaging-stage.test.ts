@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it, vi } from "vitest";
@@ -102,23 +101,30 @@ it("gets a folder of its own where a file is called like a folder that it needs"
   expect(readdirSync(join(context.outputDir, "Notes"))).toEqual(["trips"]);
 });
 
-it("shares a file that an earlier export has left in a chosen folder, but never takes the place of another", async () => {
+it("brings each file itself, also where another export has left the same", async () => {
   const { context } = await renderFiles({ "a.html": "new" }, { targetFormat: "html" });
   const stored = join(context.executionContext.vaultPath, "datastores", DATASTORE, "events/1/resources");
-  const name = `${createHash("sha256").update("pixels").digest("hex")}.png`;
   mkdirSync(stored, { recursive: true });
-  writeFileSync(join(stored, name), "pixels");
-  context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, 'resources/sea.png')", [name]);
+  writeFileSync(join(stored, PICTURE), "pixels");
+  context.tempDb.execute("INSERT INTO file_places (name, path) VALUES (?, 'resources/sea.png')", [PICTURE]);
   const place = join(context.outputDir, "resources/sea.png");
   mkdirSync(dirname(place));
   writeFileSync(place, "pixels");
   await stage.execute(context);
-  expect(readdirSync(context.outputDir)).toEqual(["a.html", "resources"]);
-  rmSync(join(context.outputDir, "a.html"));
-  writeFileSync(place, "mine");
-  await stage.execute(context);
-  expect(readFileSync(place, "utf8")).toBe("mine");
+  expect(readdirSync(context.outputDir)).toEqual(["Notes", "resources"]);
   expect(readFileSync(join(context.outputDir, "Notes/resources/sea.png"), "utf8")).toBe("pixels");
+});
+
+it("leaves nothing in an inbox itself, which would take it in", async () => {
+  const options = { includeMetadata: true };
+  const rendered = await renderFiles(
+    { "a.enex": "new" },
+    { targetFormat: "enex", options, isIntoInbox: true },
+  );
+  const { outputDir } = rendered.context;
+  await stage.execute(rendered.context);
+  expect(readdirSync(outputDir)).toEqual(["Notes"]);
+  expect(readdirSync(join(outputDir, "Notes"))).toEqual(["_export_manifest.json", "a.enex"]);
 });
 
 it("describes an export when its files are there, and what they lack", async () => {

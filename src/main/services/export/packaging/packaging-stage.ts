@@ -12,7 +12,6 @@ import type { DeliveredFiles, PackagingMetadata } from "../pipeline/stage-metada
 import { ChosenFolder } from "./chosen-folder.ts";
 import { copyResources, listFilePlaces } from "./copy-resources.ts";
 import type { Destination } from "./destination.ts";
-import { holdsStoredFile } from "./holds-stored-file.ts";
 import type { PackageBuilder } from "./package-builder.ts";
 import type { PackageBuilderRegistry } from "./package-builder-registry.ts";
 import { PackageFolder } from "./package-folder.ts";
@@ -126,16 +125,17 @@ function writePieces(path: string, pieces: Iterable<string>): void {
 }
 
 async function openDestination(context: ExportStageContext, isPackage: boolean): Promise<Destination> {
-  const { fsApi, outputDir } = context;
+  const { fsApi, input, outputDir } = context;
   fsApi.validateWritable(outputDir);
   const path = fsApi.toPhysicalPath(outputDir);
   const { renderedFiles } = context.require("formatRendering");
+  const names = [...renderedFiles, ...listFilePlaces(context).map((file) => file.path)];
   // Renamed one by one, documents would no longer find each other.
   const needsFolder =
     isPackage ||
-    renderedFiles.some((name) => existsSync(join(path, name))) ||
-    lacksRoomForFolders(path, [...renderedFiles, ...listFilePlaces(context).map((file) => file.path)]) ||
-    (await holdsOthers(path, context));
+    input.isIntoInbox === true ||
+    names.some((name) => existsSync(join(path, name))) ||
+    lacksRoomForFolders(path, names);
   return needsFolder ? openPackageFolder(context) : new ChosenFolder(path);
 }
 
@@ -146,15 +146,6 @@ function lacksRoomForFolders(path: string, names: readonly string[]): boolean {
   return Array.from(folders, (folder) => join(path, folder)).some(
     (place) => existsSync(place) && !statSync(place).isDirectory(),
   );
-}
-
-/** An earlier export may have brought the same files. */
-async function holdsOthers(folder: string, context: ExportStageContext): Promise<boolean> {
-  for (const { path, name } of listFilePlaces(context)) {
-    const place = join(folder, path);
-    if (existsSync(place) && !(await holdsStoredFile(place, name))) return true;
-  }
-  return false;
 }
 
 const openPackageFolder = ({ fsApi, outputDir, input }: ExportStageContext): Promise<Destination> =>
@@ -223,10 +214,11 @@ async function describeExport(context: ExportStageContext): Promise<void> {
   const { input, outputDir } = context;
   if (!input.options.includeMetadata) return;
   const { packageDir } = context.require("packaging");
-  // Where several are put together, each tells of itself.
-  const place = input.movesTo
-    ? { folder: packageDir, outputPath: join(input.movesTo, basename(packageDir)) }
-    : { folder: outputDir, outputPath: outputDir };
+  // Where several are put together, each tells of itself. An inbox would take in the description.
+  const place =
+    input.movesTo || input.isIntoInbox
+      ? { folder: packageDir, outputPath: join(input.movesTo ?? outputDir, basename(packageDir)) }
+      : { folder: outputDir, outputPath: outputDir };
   try {
     await writeManifest(context, place);
     await writeLossReport(context, place.folder);

@@ -16,6 +16,8 @@ export interface ExportInput {
   /** One of `EXPORT_FORMATS`; anything else is refused. */
   readonly targetFormat: string;
   readonly outputPath: string;
+  /** Whatever lies in that folder itself is imported. */
+  readonly isIntoInbox?: boolean;
   /** Where that lies in the end which is put together in the output folder. */
   readonly movesTo?: string;
   readonly options: ExportOptions;

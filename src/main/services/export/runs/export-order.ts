@@ -7,5 +7,6 @@ export interface ExportOrder extends ExportStartRequest {
   readonly vaultId?: string | undefined;
   /** The window when it is missing. */
   readonly caller?: ExportCaller;
+  readonly isIntoInbox?: boolean;
   readonly metadata?: { readonly triggeredBy?: string; readonly scheduleTaskId?: string | undefined };
 }

@@ -261,6 +261,7 @@ export class ExportRuns {
 
 function toExportInput(order: ExportOrder): ExportInput {
   const { datastoreId, datastoreName, targetFormat, outputPath, selection, options = {} } = order;
+  const { isIntoInbox = false } = order;
   const { activeProfiles, ruleOverrides, markdownProjection, maxUnresolvedPercent } = options;
   return {
     caller: callerOf(order),
@@ -268,6 +269,7 @@ function toExportInput(order: ExportOrder): ExportInput {
     datastoreName,
     targetFormat,
     outputPath,
+    isIntoInbox,
     ...(selection && { selection }),
     options: {
       includeMetadata: options.includeMetadata ?? true,

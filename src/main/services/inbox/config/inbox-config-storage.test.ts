@@ -18,6 +18,7 @@ it("changes what it is told to and keeps the rest, as long as there is the vault
   expect(first).toEqual({ vaultId: "vault-1", enabled: true, folderPath: null, createdAt: 1, updatedAt: 1 });
   const second = await storage.upsert("vault-1", { folderPath: "/downloads" });
   expect(second).toEqual({ ...first, folderPath: "/downloads", updatedAt: 2 });
+  expect(storage.listChosenFolders()).toEqual(["/downloads"]);
   expect(await storage.upsert("vault-1", { folderPath: null })).toEqual({ ...first, updatedAt: 3 });
   api.get("actors.db").run("DELETE FROM vaults");
   expect(storage.get("vault-1")).toBeNull();

@@ -27,6 +27,14 @@ export class InboxConfigStorage {
     return row ? toConfig(row) : null;
   }
 
+  /** Those that any vault follows. */
+  listChosenFolders(): string[] {
+    const sql = "SELECT folder_path AS path FROM inbox_config WHERE enabled = 1 AND folder_path IS NOT NULL";
+    return this.#connect()
+      .all<{ path: string }>(sql)
+      .map(({ path }) => path);
+  }
+
   async upsert(vaultId: string, { enabled, folderPath }: InboxConfigPatch): Promise<InboxConfig> {
     const now = this.#clock();
     const changes = {

@@ -55,6 +55,7 @@ export function startInbox(...furtherVaults: string[]) {
     eventBus,
     configStorage: {
       get: (vaultId: string) => configs.get(vaultId) ?? null,
+      listChosenFolders: () => [],
       upsert: async (vaultId: string, patch: InboxConfigPatch) => configure(vaultId, patch),
     },
     openVault: async (vaultId: string) => vaults.get(vaultId)!,
