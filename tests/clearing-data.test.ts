@@ -95,7 +95,10 @@ it("Whoever deletes profile and settings opens nothing that was closed, and is a
   timeout: 240_000,
 }, async () => {
   const home = tempFolder();
-  const environment = { HOME: home };
+  const dialogs = join(home, "dialogs.json");
+  // Codex may still be answering.
+  writeFileSync(dialogs, JSON.stringify({ "Quit Kestrune?": "Quit" }));
+  const environment = { HOME: home, KESTRUNE_E2E_DIALOGS: dialogs };
   const start = async (userDataFolder?: string) => {
     const application = startApplication({ environment, ...(userDataFolder && { userDataFolder }) });
     return { application, ada: new Person(await application.mainPage()) };
