@@ -99,13 +99,13 @@ it("gives what needs no file as text alone", async () => {
   expect(receipts()).toEqual([]);
 });
 
-it("takes back files that are too much for the program", async () => {
+it("gives a program the beginnings of files that are too long for it", async () => {
   const { deliver, receipts } = await start();
   const files = Array.from({ length: 3 }, (_, index) => fileRef(`${index}.txt`, "word ".repeat(100_000)));
   const delivered = await deliver(files);
-  expect(delivered.workingDirectory).toBeDefined();
-  expect(delivered.attachmentContext).toMatchObject({ selectedCount: 0, omittedCount: 3 });
-  expect(receipts()).toEqual([]);
+  expect(delivered.attachmentContext).toMatchObject({ selectedCount: 3, omittedCount: 0 });
+  expect(delivered.attachmentContext?.contextText.match(/word word.*\n\n\[Only a part/g)).toHaveLength(3);
+  expect(receipts()).toHaveLength(3);
 });
 
 it("fails a message whose attachments can't be kept or recorded", async () => {
