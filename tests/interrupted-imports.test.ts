@@ -8,6 +8,8 @@ import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
 import { itForAda, settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
+import { startLongImport } from "./support/start-long-import.ts";
+import { untilStage } from "./support/until-stage.ts";
 
 const CLUBS = Array.from({ length: 20 }, (_, index) => `Club ${String.fromCharCode(65 + index)}`);
 
@@ -55,6 +57,24 @@ it("Files that were to become a source each are all named after a crash, and com
   await again.page.waitForSelector("section[aria-label='Now']", { hidden: true });
   await again.click("button", /^Try all 1\d again$/);
   for (const name of CLUBS) await again.find("link", new RegExp(`^${name}.*1 event`));
+});
+
+it("A source whose first import was cut off says so where its entries would stand", {
+  timeout: 60_000,
+}, async () => {
+  const first = startApplication();
+  const ada = new Person(await first.mainPage());
+  await settleIn(ada);
+  const isRead = untilStage(ada.page, "transformation");
+  await startLongImport(ada.page);
+  await isRead;
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  const again = new Person(await startApplication({ userDataFolder: first.userDataFolder }).mainPage());
+  await again.click("link", /^Notes/);
+  await again.read("This source is not complete");
+  await again.find("button", "Import it again");
 });
 
 itForAda("An import that ended while no window heard of it is told in full", async ({ ada }) => {

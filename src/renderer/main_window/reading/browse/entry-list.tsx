@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
 import { toQuery } from "../../../../../shared/search/query-text.ts";
@@ -22,6 +23,8 @@ import { useSelection } from "../../primitives/use-selection.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
 import { hasFindableWord } from "../../search/search-text.ts";
+import { StateNotice } from "../../sources/state-notice.tsx";
+import { useSourceState } from "../../sources/use-source-state.ts";
 import { chooseSelected } from "../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../entry-menu.ts";
 import { writtenTime } from "../written-time.ts";
@@ -58,6 +61,8 @@ const ENTRIES = { field: "isEntry", operator: "eq", value: true };
 
 interface EntryListProps {
   readonly route: BrowseRoute;
+  /** None: all sources. */
+  readonly datastore: UiDatastore | undefined;
   readonly order: EntryOrder;
   /** The way from the top to the entry that is open. */
   readonly openPath: readonly RowId[] | undefined;
@@ -66,7 +71,7 @@ interface EntryListProps {
 }
 
 /** Conversations, notes, files: what a source, or all of them, consist of. */
-export function EntryList({ route, order, openPath, ownTime }: EntryListProps) {
+export function EntryList({ route, datastore, order, openPath, ownTime }: EntryListProps) {
   const { id: database } = useVault();
   const sorts = ENTRY_ORDERS[order].sorts.map(({ field, direction }) => ({
     field: field === "editedTime" ? ownTime : field,
@@ -96,7 +101,8 @@ export function EntryList({ route, order, openPath, ownTime }: EntryListProps) {
   }
   if (tree.total === 0) {
     const inTime = isOfAppointments ? "takes place in this time" : "was edited in this time";
-    return <NothingListed route={route} isFiltered={conditions.length > 0} inTime={inTime} />;
+    if (conditions.length > 0) return <NothingFound route={route} inTime={inTime} />;
+    return datastore ? <NothingArrived datastore={datastore} /> : <NothingYet />;
   }
   return (
     <Entries
@@ -338,21 +344,28 @@ function useTypeAhead(tree: RowTree<Entry>, active: number) {
   return Object.assign(find, { isTyping });
 }
 
-interface NothingListedProps {
+const NothingYet = () => (
+  <EmptyState icon={Inbox} title="Nothing here yet">
+    What is imported is listed here as soon as it has arrived.
+  </EmptyState>
+);
+
+function NothingArrived({ datastore }: { readonly datastore: UiDatastore }) {
+  if (useSourceState(datastore)?.kind !== "incomplete") return <NothingYet />;
+  return (
+    <div className="p-4">
+      <StateNotice datastore={datastore} />
+    </div>
+  );
+}
+
+interface NothingFoundProps {
   readonly route: BrowseRoute;
-  readonly isFiltered: boolean;
   /** What entries would do to be listed: "takes place in this time". */
   readonly inTime: string;
 }
 
-function NothingListed({ route, isFiltered, inTime }: NothingListedProps) {
-  if (!isFiltered) {
-    return (
-      <EmptyState icon={Inbox} title="Nothing here yet">
-        What is imported is listed here as soon as it has arrived.
-      </EmptyState>
-    );
-  }
+function NothingFound({ route, inTime }: NothingFoundProps) {
   const conditions = [
     ...(route.filter ? [`contains “${route.filter}”`] : []),
     ...(route.from || route.to ? [inTime] : []),

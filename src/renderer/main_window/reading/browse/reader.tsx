@@ -87,7 +87,13 @@ export function Reader({ route, datastore }: ReaderProps) {
           />
         </div>
         <div className="min-h-0 flex-1">
-          <EntryList route={route} order={order} openPath={openPath} ownTime={ownTime} />
+          <EntryList
+            route={route}
+            datastore={datastore}
+            order={order}
+            openPath={openPath}
+            ownTime={ownTime}
+          />
         </div>
       </section>
       <div className="hidden @3xl:contents">
