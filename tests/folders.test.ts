@@ -56,8 +56,16 @@ itForAda(
     await ada.drop(folder);
     await ada.click("button", "Import");
     await ada.read("Added 2 files");
-    await ada.click("link", /^Contracts/, "right");
-    await ada.click("menuitem", "Update now");
+    const openUpdate = async () => {
+      await ada.click("link", /^Contracts/, "right");
+      await ada.click("menuitem", "Update now");
+      await ada.find("button", "Update");
+    };
+    await openUpdate();
+    // Nobody is asked about the folder elsewhere.
+    await ada.click("button", "Import something");
+    await ada.find("heading", "Import something");
+    await openUpdate();
     await ada.click("button", "Update");
     await ada.read("Nothing had changed. Left out: the text of 1 file");
     await ada.click("link", "Left out: the text of 1 file");

@@ -17,7 +17,9 @@ const INVITATION = "Drop a file or folder anywhere on this window, or choose whe
 
 /** Where the export comes from. `among` names the kinds that something chosen may be. */
 export function ImporterChoice({ among }: { among?: readonly string[] | undefined }) {
-  const { paths } = useStore(draftStore);
+  const draft = useStore(draftStore);
+  // What was chosen in a form, perhaps for an update, stays with that.
+  const paths = draft.form === undefined ? draft.paths : EMPTY_DRAFT.paths;
   const [chosen, ...others] = paths;
   const prices = usePrices(paths);
   const importers = among ? IMPORTERS.filter(({ id }) => among.includes(id)) : IMPORTERS;
