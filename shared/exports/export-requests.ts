@@ -49,6 +49,8 @@ export const chosenFolderSchema = z.object({
   path: z.string().nullable(),
   cancelled: z.boolean(),
   outputPathGrantId: z.string().optional(),
+  /** The name of the source of which an update would take in what is exported there. */
+  takenInBy: z.string().optional(),
 });
 export type ChosenFolder = z.infer<typeof chosenFolderSchema>;
 

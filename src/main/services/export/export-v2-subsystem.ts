@@ -196,9 +196,10 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
     const [path] = filePaths;
     if (canceled || !path) return { path: null, cancelled: true };
     try {
-      const { id: vaultId } = await this.#openVault();
-      const { id: outputPathGrantId } = this.#grantRegistry.mint({ path, vaultId });
-      return { path, cancelled: false, outputPathGrantId };
+      const vault = await this.#openVault();
+      const { id: outputPathGrantId } = this.#grantRegistry.mint({ path, vaultId: vault.id });
+      const source = await findSourceAround(vault, path);
+      return { path, cancelled: false, outputPathGrantId, ...(source && { takenInBy: source.name }) };
     } catch (error) {
       this.#logger.warn("output-path grant mint failed; renderer export.start will reject", { error });
       return { path, cancelled: false };
@@ -221,10 +222,20 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
     return { accepted: false as const, mergeId, message: MERGE_UNAVAILABLE };
   }
 
-  async #schedule(request: CreateExportScheduleRequest, vaultId?: string): Promise<CreatedExportSchedule> {
+  async #schedule(
+    request: CreateExportScheduleRequest,
+    vaultId?: string,
+    mayName: (datastoreGuid: string) => Promise<boolean> = async () => true,
+  ): Promise<CreatedExportSchedule> {
     try {
-      const { id } = await this.#openVault(vaultId);
-      return await this.#schedules.create(request, id);
+      const vault = await this.#openVault(vaultId);
+      const source = await findSourceAround(vault, request.exportConfig.outputPath);
+      if (source) {
+        const what = (await mayName(source.guid)) ? `The source “${source.name}”` : "A source";
+        const reason = `${what} takes in whatever lies there, so also each export.`;
+        return refuseSchedule(`${reason} Choose a folder outside of it.`);
+      }
+      return await this.#schedules.create(request, vault.id);
     } catch (error) {
       return refuseSchedule(`Failed to create schedule: ${messageOf(error)}`);
     }
@@ -327,8 +338,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
       },
       findSchedule: (scheduleId: string) => scheduler?.getTask(scheduleId)?.actionInput,
       handleCancelExport: (request: { readonly exportId: string }) => this.handleCancelExport(request),
-      handleCreateExportSchedule: (request: CreateExportScheduleRequest, vaultId?: string) =>
-        this.#schedule(request, vaultId),
+      handleCreateExportSchedule: this.#schedule.bind(this),
       handleDeleteExportSchedule: schedules.delete.bind(schedules),
       handleTriggerExportNow: schedules.trigger.bind(schedules),
       runExportNow: schedules.run.bind(schedules),
@@ -357,6 +367,10 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
     }
   }
 }
+
+// Most people never export anything.
+const findSourceAround = async (vault: Pick<UserVault, "connect">, folder: string) =>
+  (await import("./find-source-around.ts")).findSourceAround(vault.connect(), folder);
 
 const refuse = (message: string, exportId: string = randomUUID()): ExportAcknowledgment => ({
   accepted: false,

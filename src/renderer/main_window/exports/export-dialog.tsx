@@ -172,8 +172,9 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
               title: "Where should the export go?",
               defaultPath: lastFolder.value,
             });
-            if (chosen.path) setOutput({ path: chosen.path, grantId: chosen.outputPathGrantId });
-            return chosen.path;
+            const { path, outputPathGrantId: grantId, takenInBy } = chosen;
+            if (path) setOutput({ path, grantId, takenInBy });
+            return path;
           }}
           onChoose={lastFolder.set}
         >
@@ -182,6 +183,11 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
             <bdi dir="ltr">{output?.path ?? "Not chosen yet"}</bdi>
           </span>
         </FolderField>
+        {output?.takenInBy !== undefined && (
+          <p role="status" className="-mt-3 break-words text-xs text-warning-foreground">
+            With its next update, “{output.takenInBy}” will take in this export, too.
+          </p>
+        )}
         {planning.isError && <Problem what="The entries could not be read." error={planning.error} />}
         {starting.isError && <Problem what="The export could not be started." error={starting.error} />}
       </div>

@@ -14,6 +14,8 @@ import type { ExportPlan } from "./plan-export.ts";
 export interface ChosenOutput {
   readonly path: string;
   readonly grantId: string | undefined;
+  /** The source of which an update would take in what is exported there. */
+  readonly takenInBy: string | undefined;
 }
 
 /** As people want to read and find it. Other callers keep a file for each tree, with all that the vault knows of it. */

@@ -101,7 +101,8 @@ function isOwnPlace(
   return canLead && (own === "" || input.takesOutMissing === true || isGone(own));
 }
 
-function readFollowedPlace(vault: QueryConnection, datastoreId: number): FollowedPlace | undefined {
+/** Nothing for exports, and for sources that an earlier version has read last. */
+export function readFollowedPlace(vault: QueryConnection, datastoreId: number): FollowedPlace | undefined {
   const text = createQueryBuilderDatastoreMetadataKv(vault).read(datastoreId, KEY);
   return text === null ? undefined : FollowedPlaceSchema.parse(JSON.parse(text));
 }

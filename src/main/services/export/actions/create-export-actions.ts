@@ -52,10 +52,11 @@ export interface ExportActionHandlers {
   findExport(exportId: string): ExportTarget | undefined;
   handleCancelExport(request: { readonly exportId: string }): Promise<ExportOutcome>;
   findSchedule(scheduleId: string): ExportTarget | undefined;
-  /** Exports from the vault that is named, or else from the open one. */
+  /** Exports from the vault that is named, or else from the open one. Names only sources that the caller may know. */
   handleCreateExportSchedule(
     request: CreateExportScheduleRequest,
     vaultId: string | undefined,
+    mayName: (datastoreGuid: string) => Promise<boolean>,
   ): Promise<CreatedExportSchedule>;
   handleDeleteExportSchedule(request: OfExportSchedule): Promise<ExportOutcome>;
   handleTriggerExportNow(request: OfExportSchedule): Promise<ExportOutcome>;
@@ -138,7 +139,10 @@ export function createExportActions(
         // As for a single export. Schedules of earlier versions, which lack it, bring no files.
         const options = { documentPer: "root", ...exportConfig.options } as const;
         const schedule = { ...input, exportConfig: { ...exportConfig, options } };
-        return handlers.handleCreateExportSchedule(schedule, invocation.ctx.environment.activeVaultId);
+        const { activeVaultId } = invocation.ctx.environment;
+        const mayName = async (datastoreId: string) =>
+          (await nameSource({ datastoreId }, invocation, datastores)) !== undefined;
+        return handlers.handleCreateExportSchedule(schedule, activeVaultId, mayName);
       },
       buildApprovalPayload: async ({ exportConfig, cronExpression, timezone }, invocation) => {
         const card = await describe("Export a source regularly", exportConfig, invocation, datastores);

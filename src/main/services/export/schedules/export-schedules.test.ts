@@ -1,4 +1,5 @@
 import { existsSync, rmSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ExportEventType, ExportIpcChannel } from "../../../../../shared/channels/export.ts";
 import type {
@@ -6,12 +7,19 @@ import type {
   ExportScheduleList,
 } from "../../../../../shared/exports/export-schedules.ts";
 import { agentContext, appContext } from "../../../database/testing/test-contexts.ts";
+import { addRow } from "../../../database/vault/testing/temp-vault.ts";
+import { createQueryBuilderDatastoreMetadataKv } from "../../datastore/datastore-metadata-kv.ts";
 import type { ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
 import { NOTES, startExports, VAULT } from "../testing/start-exports.ts";
 
-const { CREATE_EXPORT_SCHEDULE, UPDATE_EXPORT_SCHEDULE, LIST_EXPORT_SCHEDULES, DELETE_EXPORT_SCHEDULE } =
-  ExportIpcChannel;
+const {
+  CREATE_EXPORT_SCHEDULE,
+  UPDATE_EXPORT_SCHEDULE,
+  LIST_EXPORT_SCHEDULES,
+  DELETE_EXPORT_SCHEDULE,
+  SELECT_OUTPUT_DIRECTORY,
+} = ExportIpcChannel;
 
 /** Keeps tasks as the scheduler does. */
 function openScheduler(tasks: readonly Partial<ScheduledTaskConfig>[] = []) {
@@ -128,6 +136,32 @@ it("gives agents a regular export with files, in a format that there is", async 
   expect(scheduler.getAllTasks()).toMatchObject([
     { actionInput: { exportConfig: { options: { documentPer: "root" } } } },
   ]);
+});
+
+it("can't go into a folder that a source follows, of which a single export is only told", async () => {
+  const { scheduler } = openScheduler();
+  const { actions, addDatastore, ask, folder, outputPath, request, vault } = await startExports({
+    scheduler,
+  });
+  actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  const datasource = addRow(vault, "datasource", { name: "filesystem" });
+  const documents = addDatastore("guid-of-documents", { name: "Documents", datasource, source_uri: folder });
+  const schedule = { name: "Daily", cronExpression: "0 3 * * *", enabled: true, exportConfig: request };
+  const reason = "takes in whatever lies there, so also each export. Choose a folder outside of it.";
+  const message = `The source “Documents” ${reason}`;
+  expect(await ask(CREATE_EXPORT_SCHEDULE, schedule)).toMatchObject({ success: false, message });
+  expect(await ask(SELECT_OUTPUT_DIRECTORY)).toMatchObject({ path: outputPath, takenInBy: "Documents" });
+
+  vault.run("UPDATE datastore SET ai_access = 'denied' WHERE _id = ?", documents);
+  const agent = agentContext("trusted", VAULT);
+  const result = await actions.invoke("export.createSchedule", schedule, agent, { surface: "in-app" });
+  expect(result).toMatchObject({ data: { success: false, message: `A source ${reason}` } });
+
+  // Meanwhile it was read elsewhere.
+  const followed = JSON.stringify({ path: join(folder, "out") });
+  createQueryBuilderDatastoreMetadataKv(vault).write(documents, "followedPlace", followed);
+  expect(await ask(SELECT_OUTPUT_DIRECTORY)).not.toHaveProperty("takenInBy");
+  expect(await ask(CREATE_EXPORT_SCHEDULE, schedule)).toMatchObject({ success: true });
 });
 
 it("exports from its own vault, whichever is open by then", { timeout: 30_000 }, async () => {
