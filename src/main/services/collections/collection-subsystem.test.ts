@@ -3,8 +3,16 @@ import { CollectionIpcChannel } from "../../../../shared/channels/collections.ts
 import { testAction } from "../action-registry/testing/test-action.ts";
 import { startCollections, VAULT } from "./testing/start-collections.ts";
 
-const { CREATE, CREATE_WITH_ITEMS, SAVE, DELETE, UPDATE_WORKSPACE_LAYOUT, ADD_BLOCK, MARK_VANISHED } =
-  CollectionIpcChannel;
+const {
+  CREATE,
+  CREATE_WITH_ITEMS,
+  SAVE,
+  DELETE,
+  UPDATE_WORKSPACE_LAYOUT,
+  ADD_BLOCK,
+  ADD_BLOCKS,
+  MARK_VANISHED,
+} = CollectionIpcChannel;
 const BOTH = ["collections", "collection-items"];
 
 it("tells of a collection and its items once they are there", async () => {
@@ -50,6 +58,18 @@ it("marks the items whose blocks are gone, and tells of each once", async () => 
   expect(await ask(MARK_VANISHED, { collectionId })).toEqual({ success: true, vanishedCount: 0 });
   const told = events.filter(([type]) => type === "collection:block-tombstoned");
   expect(told.map(([, data]) => data)).toMatchObject([{ blockSourceUid: "b", vaultId: VAULT }]);
+});
+
+it("adds an entry that has moved to another source, though nobody has looked yet what is gone", async () => {
+  const { addBlocks, addCollection, addDatastore, ask, service, vault } = await startCollections();
+  addBlocks("a");
+  const { id: collectionId } = await addCollection("a");
+  vault.run("DELETE FROM block");
+  const datastoreId = addDatastore();
+  addBlocks("a", datastoreId);
+  const orderedBlockUids = [{ blockSourceUid: "a", datastoreId }];
+  expect(await ask(ADD_BLOCKS, { collectionId, orderedBlockUids })).toMatchObject({ addedCount: 1 });
+  expect(await service.readCollection(VAULT, collectionId)).toMatchObject({ liveItems: [{ datastoreId }] });
 });
 
 it("says what is wrong with a request, and does nothing", async () => {
