@@ -150,6 +150,23 @@ it("brings back what an only source had as soon as that is imported anew", async
   expect(await service.readCollection(VAULT, id)).toMatchObject({ liveItems: [{ datastoreId: anew }] });
 });
 
+it("goes on with the same entries where a folder was imported anew before its former source was deleted", async () => {
+  const { service, vault, addBlocks, addCollection, addDatastore } = collections;
+  const former = addDatastore({ source_uri: "/notes" });
+  addBlocks("ab", former);
+  const { id } = await addCollection("ab");
+  const anew = addDatastore({ source_uri: "/notes" });
+  addBlocks("a", anew);
+  addBlocks("b", addDatastore({ source_uri: "/work" }));
+  vault.run("DELETE FROM block WHERE datastore = ?", former);
+  await service.markVanished(VAULT, id, () => {});
+  deleteRowWithReports(vault, former);
+  expect(await service.readCollection(VAULT, id)).toMatchObject({
+    liveItems: [{ blockSourceUid: "a", datastoreId: anew }],
+    tombstonedItems: [{ blockSourceUid: "b", blockId: null }],
+  });
+});
+
 it("closes the gap that a removed block leaves, and leaves vanished ones where they were", async () => {
   const { id } = await collections.addCollection("abcd");
   tombstone("d", 9);

@@ -158,6 +158,14 @@ export function deleteDatastoreRow({ db: vault }: WorkerDbClient, datastoreId: n
   });
 }
 
+// Whoever imports a folder anew may delete its former source only after that: the same entries are still there.
+const FOLLOW_PLACE = `
+  UPDATE vault_collection_item SET datastore_id = other._id, state = 'live', tombstoned_at = NULL
+  FROM datastore AS own CROSS JOIN datastore AS other ON other.source_uri = own.source_uri
+  WHERE own._id = ? AND datastore_id = own._id AND own.source_uri <> '' AND other._id <> own._id
+    AND other.datasource = own.datasource AND other.status <> 'deleting'
+    AND EXISTS (SELECT 1 FROM block WHERE source_uid = block_source_uid AND datastore = other._id)`;
+
 // Without their source, items of collections mean any entry of their id: so it comes back with the next import. Where
 // another source has that id already, they would show an entry that nobody has put in.
 const MARK_REPLACED_ITEMS = `
@@ -175,6 +183,7 @@ export function deleteRowWithReports(vault: QueryConnection, datastoreId: number
     const guid = "SELECT guid FROM datastore WHERE _id = ?";
     vault.run(`DELETE FROM import_quality WHERE datastore_guid = (${guid})`, datastoreId);
   }
+  vault.run(FOLLOW_PLACE, datastoreId);
   vault.run(MARK_REPLACED_ITEMS, { datastoreId, now: Date.now() });
   vault.run("UPDATE vault_collection_item SET datastore_id = NULL WHERE datastore_id = ?", datastoreId);
   vault.run("DELETE FROM datastore WHERE _id = ?", datastoreId);
