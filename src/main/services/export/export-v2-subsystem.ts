@@ -88,6 +88,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
       findScheduler: () => scheduler,
       logger,
       listVaultIds: () => this.#listVaultIds(),
+      openVault: (vaultId) => this.#openVault(vaultId),
     });
   }
 
@@ -350,6 +351,7 @@ export class ExportV2Subsystem extends SubSystemBaseClass<Channels> {
         eventBus: this.eventBus,
         logger: this.#logger,
         findVault: schedules.findVault.bind(schedules),
+        findEntries: schedules.findEntries.bind(schedules),
         tellRefusal: (order, reason) => this.#tellRefusal(order, reason),
         recordExecution: schedules.recordExecution.bind(schedules),
       }),

@@ -8,5 +8,7 @@ export interface ExportOrder extends ExportStartRequest {
   /** The window when it is missing. */
   readonly caller?: ExportCaller;
   readonly isIntoInbox?: boolean;
+  /** How many of those that were chosen are gone. */
+  readonly missingEntries?: number;
   readonly metadata?: { readonly triggeredBy?: string; readonly scheduleTaskId?: string | undefined };
 }

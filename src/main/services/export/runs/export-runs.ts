@@ -114,7 +114,7 @@ export class ExportRuns {
       });
       active.service = service;
       const result = await service.export(toExportInput(input), { exportId });
-      return result.success ? toArrivedExport(result) : toProblem(result);
+      return result.success ? toArrivedExport(result, input) : toProblem(result);
     });
   }
 
@@ -286,7 +286,11 @@ function toExportInput(order: ExportOrder): ExportInput {
   };
 }
 
-function toArrivedExport({ outputPath, statistics, errors, warnings }: ExportResult): ArrivedExport {
+function toArrivedExport(
+  { outputPath, statistics: written, errors, warnings }: ExportResult,
+  { missingEntries = 0 }: ExportOrder,
+): ArrivedExport {
+  const statistics = { ...written, missingDocuments: written.missingDocuments + missingEntries };
   const told = [...errors, ...warnings].filter(({ code }) => !COUNTED_PROBLEMS.includes(code));
   const messages = new Set(told.map(({ message }) => message));
   return { outputPath, statistics, problems: [...messages].slice(0, SHOWN_PROBLEMS) };

@@ -11,11 +11,13 @@ import type { ExportOrder } from "../runs/export-order.ts";
 import { ExportScheduleActionInputSchema, type LastExecution } from "./export-schedule-input.ts";
 import { SCHEDULED_EXPORT_ACTION } from "./export-schedules.ts";
 import { findShortfall } from "./find-shortfall.ts";
+import type { FoundEntries } from "./lasting-entries.ts";
 
 export interface ScheduledExportParts {
   readonly handleStartExport: (order: ExportOrder) => Promise<ExportAcknowledgment>;
   /** For a schedule that doesn't name its vault. Fails when there is none. */
   readonly findVault: (scheduleId: string) => Promise<string>;
+  readonly findEntries: (scheduleId: string, vaultId: string) => Promise<FoundEntries>;
   /** Nobody reads the answer of a schedule. */
   readonly tellRefusal: (order: ExportOrder, reason: string) => Promise<void>;
   readonly recordExecution: (scheduleId: string, lastExecution: LastExecution) => Promise<void>;
@@ -86,7 +88,8 @@ async function runScheduledExport(input: Input, parts: ScheduledExportParts): Pr
     const refusal = findRefusal(input);
     if (refusal !== undefined) throw new Error(refusal);
     const vaultId = input.vaultId ?? (taskId && (await parts.findVault(taskId)));
-    return seeThrough(taskId, parts, { ...order, vaultId });
+    const entries = taskId && vaultId ? await parts.findEntries(taskId, vaultId) : {};
+    return seeThrough(taskId, parts, { ...order, ...entries, vaultId });
   } catch (error) {
     await parts.tellRefusal(order, messageOf(error));
     return refuse(messageOf(error));

@@ -16,6 +16,8 @@ export const ExportScheduleActionInputSchema = z.object({
   /** From which it exports. Schedules of earlier versions get theirs at a start. */
   vaultId: z.string().optional(),
   ...createExportScheduleSchema.pick({ exportConfig: true, mergeConfig: true }).shape,
+  /** The `source_uid` of what was chosen: the vault's numbers hold only until it is built anew. */
+  entryUids: z.array(z.string()).readonly().optional(),
   lastExecution: LastExecutionSchema.optional(),
 });
 export type ExportScheduleActionInput = z.input<typeof ExportScheduleActionInputSchema>;

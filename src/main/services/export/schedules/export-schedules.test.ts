@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from "node:fs";
+import { existsSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { ExportEventType, ExportIpcChannel } from "../../../../../shared/channels/export.ts";
@@ -162,6 +162,32 @@ it("can't go into a folder that a source follows, of which a single export is on
   createQueryBuilderDatastoreMetadataKv(vault).write(documents, "followedPlace", followed);
   expect(await ask(SELECT_OUTPUT_DIRECTORY)).not.toHaveProperty("takenInBy");
   expect(await ask(CREATE_EXPORT_SCHEDULE, schedule)).toMatchObject({ success: true });
+});
+
+it("goes on with the chosen entries when the vault has new numbers, and tells what is gone", {
+  timeout: 30_000,
+}, async () => {
+  const { addEntry, ask, run, scheduleId, scheduler, vault, request } = await startWithSchedule();
+  const choose = (...blockIds: number[]) => ({
+    ...request,
+    selection: { type: "block-ids", blockIds } as const,
+  });
+  const chosen = choose(addEntry("milk"), addEntry("gone"));
+  // As versions before kept it.
+  await ask(UPDATE_EXPORT_SCHEDULE, { scheduleId, updates: { exportConfig: chosen } });
+  expect(await run()).toEqual({ success: true, exportId: expect.any(String) });
+  expect(scheduler.getTask(scheduleId)!.actionInput).toMatchObject({ entryUids: ["milk", "gone"] });
+  vault.run("DELETE FROM block");
+  addEntry("other");
+  addEntry("milk");
+  expect(await run()).toMatchObject({ success: true, shortfall: "1 document is missing." });
+  const [folder] = readdirSync(request.outputPath).filter((name) => name.endsWith("-2"));
+  expect(readdirSync(join(request.outputPath, folder!)).filter((name) => name.endsWith(".md"))).toEqual([
+    "milk.md",
+  ]);
+
+  const schedule = { name: "Daily", cronExpression: "0 3 * * *", enabled: true, exportConfig: choose(99) };
+  expect(await ask(CREATE_EXPORT_SCHEDULE, schedule)).toMatchObject({ success: false });
 });
 
 it("exports from its own vault, whichever is open by then", { timeout: 30_000 }, async () => {

@@ -10,6 +10,7 @@ import type {
   UpdateExportScheduleRequest,
 } from "../../../../../shared/exports/export-schedules.ts";
 import type { NamedLogger } from "../../../core/logging/named-logger.ts";
+import type { UserVault } from "../../../database/vault/open-user-vault.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { LOCAL_TIMEZONE, type ScheduledTaskConfig } from "../../scheduler/scheduled-task-config.ts";
 import type { SchedulerSubsystem } from "../../scheduler/scheduler-subsystem.ts";
@@ -20,6 +21,7 @@ import {
   type LastExecution,
 } from "./export-schedule-input.ts";
 import { tellShortfall } from "./find-shortfall.ts";
+import type { FoundEntries } from "./lasting-entries.ts";
 
 export const SCHEDULED_EXPORT_ACTION = "export.scheduledExport";
 
@@ -43,6 +45,7 @@ interface ExportSchedulesParts {
   readonly findScheduler: () => Scheduler | undefined;
   /** The open vault first. */
   readonly listVaultIds: () => Promise<readonly string[]>;
+  readonly openVault: (vaultId: string) => Promise<Pick<UserVault, "connect">>;
   readonly logger: NamedLogger;
 }
 
@@ -55,9 +58,13 @@ export class ExportSchedules {
   }
 
   async create(request: CreateExportScheduleRequest, vaultId: string): Promise<CreatedExportSchedule> {
-    const { name, cronExpression, timezone, enabled, exportConfig, mergeConfig } = request;
+    const { name, cronExpression, timezone, enabled, mergeConfig } = request;
     const scheduleId = `${ID_PREFIX}${randomUUID()}`;
     try {
+      const { nameEntries } = await loadEntries();
+      const vault = (await this.#parts.openVault(vaultId)).connect();
+      const { missingCount, ...lasting } = nameEntries(vault, request);
+      if (missingCount > 0) throw new Error("Not all of the chosen entries are in this source");
       await this.#scheduler.registerTask({
         id: scheduleId,
         name,
@@ -66,7 +73,7 @@ export class ExportSchedules {
         enabled,
         actionId: SCHEDULED_EXPORT_ACTION,
         taskKind: "export",
-        actionInput: { version: 1, createdAt: Date.now(), vaultId, exportConfig, mergeConfig },
+        actionInput: { version: 1, createdAt: Date.now(), vaultId, ...lasting, mergeConfig },
       });
     } catch (error) {
       const message = `Failed to create schedule: ${messageOf(error)}`;
@@ -92,7 +99,7 @@ export class ExportSchedules {
       if (exportConfig || "mergeConfig" in updates) {
         const isOfOther = exportConfig && exportConfig.datastoreId !== exportedBy(this.#taskOf(scheduleId));
         const changes = {
-          ...(exportConfig && { exportConfig }),
+          ...(exportConfig && { exportConfig, entryUids: undefined }),
           // What it exports from now on may be in another vault.
           ...(isOfOther && { vaultId: undefined }),
           ...("mergeConfig" in updates && { mergeConfig: updates.mergeConfig ?? undefined }),
@@ -192,6 +199,20 @@ export class ExportSchedules {
     throw new Error(`Datastore not found: ${datastoreId}`);
   }
 
+  /** What was chosen, as the vault numbers it now. What is gone is missing, and the rest goes out. */
+  async findEntries(scheduleId: string, vaultId: string): Promise<FoundEntries> {
+    const { findEntries, nameEntries } = await loadEntries();
+    const vault = (await this.#parts.openVault(vaultId)).connect();
+    const input = ExportScheduleActionInputSchema.parse(this.#taskOf(scheduleId).actionInput);
+    const { missingCount, ...lasting } = nameEntries(vault, input);
+    // Versions before kept the vault's numbers.
+    if (lasting.exportConfig !== input.exportConfig && lasting.entryUids?.length) {
+      await this.#changeInput(scheduleId, lasting);
+    }
+    const { missingEntries = 0, ...found } = findEntries(vault, lasting);
+    return { ...found, missingEntries: missingEntries + missingCount };
+  }
+
   /** Leaves alone what the user has changed during the run. */
   recordExecution(scheduleId: string, lastExecution: LastExecution): Promise<void> {
     return this.#changeInput(scheduleId, { lastExecution });
@@ -251,6 +272,9 @@ export class ExportSchedules {
     return scheduler;
   }
 }
+
+// Most people have no regular exports.
+const loadEntries = () => import("./lasting-entries.ts");
 
 const exportedBy = ({ actionInput }: ScheduledTaskConfig) =>
   ExportScheduleActionInputSchema.safeParse(actionInput).data?.exportConfig.datastoreId;

@@ -56,7 +56,16 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
   const addDatastore = (guid: string, values: object = {}) =>
     addRow(vault, "datastore", { guid, name: guid, datasource, status: "active", ...values });
   const datastore = addDatastore(NOTES, { name: "Notes" });
-  addRow(vault, "block", { source_uid: "a", content: "Buy tea", datastore, container: null, is_entry: 1 });
+  const addEntry = (source_uid: string, content = source_uid) =>
+    addRow(vault, "block", {
+      source_uid,
+      content,
+      annotations_text: content,
+      datastore,
+      container: null,
+      is_entry: 1,
+    });
+  addEntry("a", "Buy tea");
 
   const eventBus = new CentralEventBus();
   const events: [type: string, data: Record<string, unknown>][] = [];
@@ -99,6 +108,7 @@ export async function startExports({ scheduler, lostVaults = [] }: ExportsSettin
     actions,
     activeVault,
     addDatastore,
+    addEntry,
     datastore,
     eventBus,
     events,
