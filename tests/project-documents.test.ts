@@ -106,6 +106,34 @@ it("What could not be saved before a crash is there again", { timeout: 120_000 }
     .toBeTruthy();
 });
 
+it.each([false, true])(
+  "What was typed when the window was closed is there again, also if the vault was locked: %s",
+  { timeout: 120_000 },
+  async (isLocked) => {
+    const first = startApplication();
+    const ada = new Person(await first.mainPage());
+    await settleIn(ada);
+    const { vaultId } = await createProject(ada, "Garden");
+    const vault = new Database(join(first.userDataFolder, "config/vaults", vaultId, `${vaultId}.db`));
+    onTestFinished(() => void vault.close());
+    await ada.click("link", "Garden");
+    await ada.click("textbox", "Document");
+    await ada.type("Saved");
+    await expect.poll(() => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved'").get()).toBeTruthy();
+    if (isLocked) vault.exec("BEGIN IMMEDIATE");
+    await ada.type(" and kept");
+    await ada.page.close({ runBeforeUnload: true });
+    await first.ended;
+    if (isLocked) vault.exec("COMMIT");
+
+    const second = startApplication({ userDataFolder: first.userDataFolder });
+    const again = new Person(await second.mainPage());
+    await again.click("link", "Garden");
+    await again.find("textbox", "Document");
+    await expect.poll(() => written(again)).toEqual(["Saved and kept"]);
+  },
+);
+
 it("A person takes what is written in a project along as files", { timeout: 120_000 }, async () => {
   const folder = tempFolder();
   const output = join(folder, "output");

@@ -14,6 +14,7 @@ const drafts = vi.hoisted(() => new Map<string, unknown>());
 
 vi.mock("../../notifications/notify.ts", () => ({ notify: vi.fn() }));
 vi.mock("./kept-drafts.ts", () => ({
+  openDrafts: async () => {},
   readDraft: async (key: string) => drafts.get(key),
   keepDraft: async (key: string, draft: unknown) => drafts.set(key, draft),
   dropDraft: async (key: string) => drafts.delete(key),

@@ -9,7 +9,7 @@ import { ask } from "../../bridge/ask.ts";
 import { Store } from "../../bridge/store.ts";
 import { notify } from "../../notifications/notify.ts";
 import { toDraftKey } from "./draft-key.ts";
-import { dropDraft, type KeptDraft, keepDraft, readDraft } from "./kept-drafts.ts";
+import { dropDraft, type KeptDraft, keepDraft, openDrafts, readDraft } from "./kept-drafts.ts";
 import {
   caretAt,
   createLine,
@@ -88,8 +88,8 @@ export class DocumentSession {
     void this.refresh();
     // The window may be gone before the vault has what was written last.
     const leave = () => {
-      if (this.#unsavedSince !== undefined) void this.#keepDraft();
       void this.save();
+      if (this.#unsavedSince !== undefined) void this.#keepDraft();
     };
     addEventListener("pagehide", leave);
     return () => {
@@ -152,7 +152,7 @@ export class DocumentSession {
     clearTimeout(this.#timer);
     this.#timer = undefined;
     if (this.#unsavedSince === undefined) return;
-    if (this.#isBehind) await this.#keepDraft();
+    if (this.#isBehind) void this.#keepDraft();
     await this.#inTurn(async () => {
       const late = setTimeout(() => void this.#keepDraft(), LATEST_SAVE_MS);
       try {
@@ -187,6 +187,7 @@ export class DocumentSession {
 
   #saveSoon(): void {
     if (this.#isGone) return;
+    if (this.isSaved) void openDrafts().catch(() => undefined);
     this.#unsavedSince ??= Date.now();
     clearTimeout(this.#timer);
     const rest = this.#unsavedSince + LATEST_SAVE_MS - Date.now();

@@ -27,18 +27,28 @@ export const dropDraft = (key: string): Promise<unknown> => work("readwrite", (s
 const isThere = async (): Promise<boolean> =>
   (await indexedDB.databases()).some(({ name }) => name === DATABASE);
 
+let database: IDBDatabase | undefined;
+
+/** For whoever writes: a page that is being closed keeps only what it can without waiting. */
+export async function openDrafts(): Promise<void> {
+  if (database) return;
+  const opening = indexedDB.open(DATABASE, 1);
+  opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
+  database = await settled(opening);
+  database.onclose = () => {
+    database = undefined;
+  };
+}
+
 async function work<Result>(
   mode: IDBTransactionMode,
   request: (store: IDBObjectStore) => IDBRequest<Result>,
 ): Promise<Result> {
-  const opening = indexedDB.open(DATABASE, 1);
-  opening.onupgradeneeded = () => opening.result.createObjectStore(STORE);
-  const database = await settled(opening);
-  try {
-    return await settled(request(database.transaction(STORE, mode).objectStore(STORE)));
-  } finally {
-    database.close();
-  }
+  if (!database) await openDrafts();
+  const transaction = database!.transaction(STORE, mode);
+  const result = settled(request(transaction.objectStore(STORE)));
+  transaction.commit();
+  return await result;
 }
 
 function settled<Result>(request: IDBRequest<Result>): Promise<Result> {
