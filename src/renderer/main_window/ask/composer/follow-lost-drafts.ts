@@ -4,7 +4,7 @@ import { ask } from "../../bridge/ask.ts";
 import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
-import { listVaultIds } from "../../queries/vaults.ts";
+import { listVaultIdsOnDisk } from "../../queries/vaults.ts";
 import { forgetAddresses, listKeptAddresses } from "../../routing/kept-addresses.ts";
 import { parseRoute } from "../../routing/route.ts";
 import { markRead, unreadThreads } from "../live/unread.ts";
@@ -32,7 +32,7 @@ function forgetConversation(threadId: string): void {
 
 async function forgetLostDrafts(): Promise<void> {
   try {
-    const notBegun = (await listVaultIds()).map((id) => draftKey(id, undefined));
+    const notBegun = (await listVaultIdsOnDisk()).map((id) => draftKey(id, undefined));
     const known = new Set([...listDraftKeys(), ...unreadThreads.value, ...listOpenConversations()]);
     for (const key of known) {
       const isThere = notBegun.includes(key) || (await findThread(key)) !== null;
