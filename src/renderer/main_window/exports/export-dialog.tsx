@@ -94,7 +94,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
     return (
       <ScheduleDialog
         title={`When should ${name} be exported?`}
-        description={`That happens while Kestrune is open. What was exported before stays.${fileBytes > 0 ? ` Each time, ${size} are written.` : ""}`}
+        description={`Exports happen while Kestrune is open, which makes up for those that it has missed. What was exported before stays.${fileBytes > 0 ? ` Each time, ${size} are written.` : ""}`}
         submitLabel="Export regularly"
         failure="The schedule could not be set up."
         time={presentTime()}
@@ -222,6 +222,9 @@ function whatToMeasure(plan: ExportPlan): MeasureFilesRequest {
 
 function nameOf(subject: ExportSubject): string {
   if ("entries" in subject) return subject.entries.what;
+  if ("sources" in subject) {
+    return subject.sources === "all" ? "everything" : countOf(subject.sources.length, "source");
+  }
   if ("project" in subject) return `“${(subject.document ?? subject.project).name}”`;
   return `“${("datastore" in subject ? subject.datastore : subject.collection).name}”`;
 }

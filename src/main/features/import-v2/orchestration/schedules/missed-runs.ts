@@ -14,7 +14,7 @@ type Scheduler = Pick<SchedulerSubsystem, "getTask" | "triggerScheduledRun">;
 
 /** The first window comes up meanwhile. */
 const PATIENCE_MS = 60_000;
-/** A long import must not hold up those into other vaults until the application is closed again. */
+/** A long run must not hold up the others until the application is closed again. */
 const LONGEST_TURN_MS = 5 * 60_000;
 
 /** Makes up, once for each task, for what was due while the application did not run. */
@@ -48,14 +48,11 @@ export class MissedRuns {
       try {
         if (!(await wasMissed(task))) continue;
         if (isVaultReady(task)) {
-          this.#logger.info("Making up for a missed scheduled import", { taskId });
+          this.#logger.info("Making up for a missed run", { taskId });
           await this.#giveTurn(taskId);
         } else postponed.push(taskId);
       } catch (error) {
-        this.#logger.warn("A missed scheduled import waits for its next time", {
-          taskId,
-          error: messageOf(error),
-        });
+        this.#logger.warn("A missed run waits for its next time", { taskId, error: messageOf(error) });
       }
     }
     this.makeUpFor(postponed);

@@ -22,7 +22,12 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function addTask(id: string, actionInput: Record<string, unknown>, enabled = true): Promise<void> {
+async function addTask(
+  id: string,
+  actionInput: Record<string, unknown>,
+  enabled = true,
+  taskKind = "import",
+): Promise<void> {
   await started.scheduler.registerTask({
     id,
     name: id,
@@ -31,7 +36,7 @@ async function addTask(id: string, actionInput: Record<string, unknown>, enabled
     enabled,
     actionInput,
     actionId: "import.scheduledUpdate",
-    taskKind: "import",
+    taskKind,
   });
 }
 
@@ -72,9 +77,10 @@ it("keeps every task while nobody can tell whether its vault is there", async ()
   expect(started.scheduler.getTask("lost-vault")?.enabled).toBe(true);
 });
 
-it("makes up once for the runs that were due while the application did not run", async () => {
+it("makes up once for the runs that were due while the application did not run, exports last", async () => {
   const ranAt = (timestamp: number) => ({ vaultId: VAULT, lastExecution: { timestamp } });
   vi.setSystemTime(TODAY - 5 * DAY_MS);
+  await addTask("backup", ranAt(TODAY - 4 * DAY_MS), true, "export");
   await addTask("missed", ranAt(TODAY - 4 * DAY_MS));
   await addTask("never-run", { vaultId: VAULT });
   await addTask("run-with-wrong-clock", ranAt(TODAY + 400 * DAY_MS));
@@ -86,12 +92,13 @@ it("makes up once for the runs that were due while the application did not run",
   await vi.advanceTimersByTimeAsync(30_000);
   expect(started.invoke).not.toHaveBeenCalled();
   await vi.advanceTimersByTimeAsync(90_000);
-  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledTimes(3));
+  await vi.waitFor(() => expect(started.invoke).toHaveBeenCalledTimes(4));
   const inputs = started.invoke.mock.calls.map(([, input]) => input);
   expect(inputs).toMatchObject([
     { _taskId: "missed", _triggeredBy: "cron" },
     { _taskId: "never-run", _triggeredBy: "cron" },
     { _taskId: "run-with-wrong-clock", _triggeredBy: "cron" },
+    { _taskId: "backup", _triggeredBy: "cron" },
   ]);
 });
 

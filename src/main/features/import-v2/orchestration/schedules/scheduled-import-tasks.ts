@@ -49,13 +49,14 @@ export class ScheduledImportTasks {
       }
       scheduler.setKeyCheck(importKeyCheck);
       const tasks = scheduler.getTasksByKind(IMPORT_TASK_KIND);
-      if (tasks.length === 0) return;
       let pruned = 0;
       for (const task of tasks) if (await this.#settle(task, scheduler)) pruned += 1;
       this.#logger.info("Validated scheduled import tasks", { total: tasks.length, pruned });
       this.#missedRuns?.stop();
       this.#missedRuns = new MissedRuns(scheduler, this.#logger);
-      this.#missedRuns.makeUpFor(scheduler.getTasksByKind(IMPORT_TASK_KIND).map(({ id }) => id));
+      // What is exported has been updated by then.
+      const kinds = [IMPORT_TASK_KIND, "export"] as const;
+      this.#missedRuns.makeUpFor(kinds.flatMap((kind) => scheduler.getTasksByKind(kind)).map(({ id }) => id));
     } catch (error) {
       this.#logger.error("Failed to validate scheduled tasks on startup", { error: messageOf(error) });
     }
