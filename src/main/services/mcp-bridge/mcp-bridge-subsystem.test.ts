@@ -273,8 +273,16 @@ it("gives parts of documents and reports on imports only of what is open to the 
 });
 
 it("asks the actions for what only they can read", async () => {
-  const ids = ["collection.resolve", "context.package.readManifest", "context.package.readArtifact"];
-  const { bridge } = await startBridge(() => ids.map((id) => testAction({ ...MCP_READ_PRESET, id })));
+  const ids = ["collection.resolve", "context.package.readManifest"];
+  const readArtifact = testAction({
+    ...MCP_READ_PRESET,
+    id: "context.package.readArtifact",
+    execute: async (input) => ({ content: JSON.stringify(input) }),
+  });
+  const { bridge } = await startBridge(() => [
+    ...ids.map((id) => testAction({ ...MCP_READ_PRESET, id })),
+    readArtifact,
+  ]);
   const client = await connectClient(bridge);
   const packageUri = `kestrune://vault/${OTHER_VAULT}/context-package/p1`;
   for (const [uri, asked] of [

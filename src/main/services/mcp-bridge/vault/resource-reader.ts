@@ -1,3 +1,4 @@
+import { z } from "zod";
 import type { BridgeResource } from "../../../../../shared/mcp-bridge/bridge-resources.ts";
 import { type ParsedResourceUri, parseResourceUri } from "../../../../../shared/resource-uri.ts";
 import { openUserVault, type UserVault } from "../../../database/vault/open-user-vault.ts";
@@ -12,6 +13,9 @@ import { LISTED_DATASTORES } from "./list-resources.ts";
 export interface ResourceReaderParts extends VaultActionParts {
   readonly actions: () => Pick<ActionRegistry, "get" | "invoke"> | undefined;
 }
+
+/** Its text is for models already, and escaped. */
+const ReadableChunkSchema = z.object({ content: z.string() });
 
 type Text = Pick<BridgeResource, "title" | "content">;
 
@@ -90,7 +94,8 @@ export class ResourceReader {
     if (part) {
       const { chunkId } = part;
       const chunk = await this.#invoke("context.package.readArtifact", vaultGuid, { packageId: id, chunkId });
-      return { title: `Context package: ${id}, ${chunkId}`, content: toText(chunk) };
+      const { content } = ReadableChunkSchema.parse(chunk);
+      return { title: `Context package: ${id}, ${chunkId}`, content };
     }
     return this.#readRow(resource);
   }
