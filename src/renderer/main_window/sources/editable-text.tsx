@@ -1,9 +1,12 @@
 import { useMutation } from "@tanstack/react-query";
-import { type KeyboardEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useRef } from "react";
+import { Store, useStore } from "../bridge/store.ts";
+import { notify } from "../notifications/notify.ts";
 import { WaitingNote } from "../notifications/waiting-note.tsx";
 import { cx } from "../primitives/cx.ts";
 import { Spinner } from "../primitives/spinner.tsx";
-import { explainProblem } from "../problems/explain-problem.ts";
+import { explainBriefly, explainProblem } from "../problems/explain-problem.ts";
+import { queryClient } from "../queries/query-client.ts";
 
 interface EditableTextProps {
   /** "Name". */
@@ -17,7 +20,7 @@ interface EditableTextProps {
   readonly onSave: (text: string) => Promise<unknown>;
 }
 
-const drafts = new Map<string, string>();
+const drafts = new Store<ReadonlyMap<string, string>>(new Map());
 
 const BOX =
   "-mx-1.5 max-w-[calc(100%+0.75rem)] rounded-md px-1.5 py-0.5 text-left focus-visible:-outline-offset-2";
@@ -25,24 +28,35 @@ const BOX =
 /** Text that becomes a field when it is clicked. Leaving the field or Enter saves it, Escape doesn't. */
 export function EditableText({ label, value, draftKey, onSave, ...text }: EditableTextProps) {
   const { placeholder, isRequired, isMultiline } = text;
-  const [draft, setDraft] = useState(drafts.get(draftKey));
+  const draft = useStore(drafts).get(draftKey);
   const button = useRef<HTMLButtonElement>(null);
-  const change = (next: string | undefined) => {
-    if (next === undefined) drafts.delete(draftKey);
-    else drafts.set(draftKey, next);
-    setDraft(next);
-  };
+  const field = useRef<HTMLSpanElement>(null);
+  const change = (next: string) => drafts.set((all) => new Map(all).set(draftKey, next));
   const close = () => {
-    const hadFocus = document.activeElement?.matches("input, textarea");
-    change(undefined);
+    const hadFocus = field.current?.contains(document.activeElement);
+    drafts.set((all) => new Map([...all].filter(([key]) => key !== draftKey)));
     if (hadFocus) requestAnimationFrame(() => button.current?.focus());
   };
-  const saving = useMutation({ mutationFn: onSave, onSuccess: close });
+  const saving = useMutation({
+    mutationKey: [draftKey],
+    // What is corrected meanwhile is saved afterwards, so that the last text counts.
+    scope: { id: draftKey },
+    mutationFn: onSave,
+    onSuccess: (_, saved) => {
+      if (drafts.value.get(draftKey)?.trim() === saved) close();
+    },
+    onError: (error) => {
+      if (field.current) return;
+      const what = [label.toLowerCase(), !isMultiline && `“${value}”`].filter(Boolean).join(" ");
+      notify("error", `The ${what} was not changed. ${explainBriefly(error)}`);
+    },
+  });
 
   const save = () => {
     const typed = draft?.trim() ?? "";
-    if (saving.isPending) return;
-    if (typed === value.trim() || (isRequired && !typed)) close();
+    if (saving.isPending && saving.variables === typed) return;
+    const isUnchanged = typed === value.trim() && queryClient.isMutating({ mutationKey: [draftKey] }) === 0;
+    if (isUnchanged || (isRequired && !typed)) close();
     else saving.mutate(typed);
   };
   const onKeyDown = (event: KeyboardEvent) => {
@@ -74,7 +88,7 @@ export function EditableText({ label, value, draftKey, onSave, ...text }: Editab
   }
   const Field = isMultiline ? "textarea" : "input";
   return (
-    <span className="block">
+    <span ref={field} className="block">
       <span className="flex items-center gap-2">
         <Field
           autoFocus
