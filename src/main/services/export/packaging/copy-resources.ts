@@ -1,13 +1,12 @@
-import { constants, existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 import { WorkerFsApi } from "../../../filesystem/worker/worker-fs-api.ts";
-import { copyFile } from "../../../libs/copy-file.ts";
 import { hasErrorCode } from "../../../libs/has-error-code.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { makeWritable } from "../make-writable.ts";
 import type { ExportStageContext } from "../pipeline/export-stage-context.ts";
 import { RESOURCES_MISSING } from "../pipeline/stage-problems.ts";
-import { copyInPieces } from "./copy-in-pieces.ts";
+import { copyNewFile } from "./copy-new-file.ts";
 import type { Destination } from "./destination.ts";
 import { PlaceTakenError } from "./rendered-files.ts";
 import { createStoredFileFinder } from "./stored-file-finder.ts";
@@ -18,7 +17,6 @@ interface PlannedFile {
   readonly name: string;
 }
 
-const LARGE_FILE_BYTES = 64 * 1024 ** 2;
 const MOST_NAMED = 20;
 const LIST_PLACES = "SELECT path, MIN(name) AS name FROM file_places GROUP BY path ORDER BY path";
 
@@ -65,18 +63,15 @@ async function copyResource(
   place: string,
   destination: Destination,
 ): Promise<number> {
-  const fsApi = openTo(source, context);
   const { size } = statSync(source);
-  // Others may write into a folder that somebody chose.
-  if (existsSync(place)) throw new PlaceTakenError(`${place} is there already`);
-  if (size > LARGE_FILE_BYTES) await copyInPieces(fsApi, source, place, context);
-  else {
-    fsApi.validateReadable(source);
-    context.fsApi.validateWritable(place);
-    await copyFile(source, place, constants.COPYFILE_FICLONE | constants.COPYFILE_EXCL).catch((error) => {
+  openTo(source, context).validateReadable(source);
+  context.fsApi.validateWritable(place);
+  await copyNewFile(source, place, size, () => context.cancellationToken.throwIfCancelled()).catch(
+    (error) => {
+      // Others may write into a folder that somebody chose.
       throw hasErrorCode(error, "EEXIST") ? new PlaceTakenError(`${place} is there already`) : error;
-    });
-  }
+    },
+  );
   destination.noteNew(place);
   await makeWritable(place);
   return size;

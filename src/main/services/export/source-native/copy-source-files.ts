@@ -1,8 +1,7 @@
-import { constants } from "node:fs";
 import { access, lstat, mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { copyFile } from "../../../libs/copy-file.ts";
 import { makeWritable } from "../make-writable.ts";
+import { copyNewFile } from "../packaging/copy-new-file.ts";
 import type { SourceFile, SourceFiles } from "./find-source-files.ts";
 import type { EmittedFile } from "./source-native-emitter.ts";
 
@@ -33,9 +32,8 @@ async function copySourceFile(
 /** Fails where one of the files is there already. */
 async function copyNew(source: string, target: string, signal?: AbortSignal): Promise<void> {
   signal?.throwIfAborted();
-  if (!(await lstat(source)).isDirectory()) {
-    return copyFile(source, target, constants.COPYFILE_EXCL | constants.COPYFILE_FICLONE);
-  }
+  const entry = await lstat(source);
+  if (!entry.isDirectory()) return copyNewFile(source, target, entry.size, () => signal?.throwIfAborted());
   await mkdir(target);
   for (const name of await readdir(source)) await copyNew(join(source, name), join(target, name), signal);
 }
