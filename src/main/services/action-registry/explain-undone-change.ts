@@ -12,7 +12,8 @@ export function explainUndoneChange(
   if (sideEffectClass === "read" || !isRecord(output)) return undefined;
   const { success, ok, accepted, error, message, reason } = output;
   const verdicts = [success, ok, accepted];
-  if (verdicts.includes(false)) return [error, message, reason].find(isTold) ?? "It could not be done, or only in part";
+  if (verdicts.includes(false))
+    return [error, message, reason].find(isTold) ?? "It could not be done, or only in part";
   // Some tell nothing else than what went wrong.
   return isTold(error) && !verdicts.includes(true) ? error : undefined;
 }

@@ -79,7 +79,10 @@ it("exports for an agent from the agent’s vault, whichever is open", async () 
   await openOtherVault();
   // Models know it by its number.
   const wish = { ...request, datastoreId: datastore };
-  await actions.invoke("export.start", wish, agentContext("trusted", VAULT), { surface: "mcp" });
+  const agent = agentContext("trusted", VAULT);
+  expect(await actions.invoke("export.start", wish, agent, { surface: "mcp" })).toMatchObject({
+    data: { success: true, message: "Exported successfully" },
+  });
   expect(events[0]).toMatchObject([ExportEventType.STARTED, { vaultId: VAULT }]);
   expect(await waitForEnd()).toMatchObject({ statistics: { filesCreated: 1 } });
 });
