@@ -8,7 +8,7 @@ import { defineAction } from "../../action-registry/define-action.ts";
 import { enterVault } from "../../block-navigation/enter-vault.ts";
 import type { VaultActionParts } from "../../block-navigation/vault-action-parts.ts";
 import { type ReadingScope, readingScopeOf } from "../../reading-scope/reading-scope.ts";
-import { projectGetDocument } from "../tool-results/project-get-document.ts";
+import { findRestOfDocument, projectGetDocument } from "../tool-results/project-get-document.ts";
 import { type DocumentPage, DocumentPageSchema } from "./document-page-schema.ts";
 import type { FoundDocumentPage, MissingDocument } from "./queries/read-document-page.ts";
 
@@ -41,7 +41,7 @@ export function createGetDocumentAction(parts: VaultActionParts): ActionDefiniti
     tags: ["vault", "document", "get", "read"],
     inputSchema: InputSchema,
     outputSchema: DocumentPageSchema,
-    forModels: { project: projectGetDocument, readAs: "text" },
+    forModels: { project: projectGetDocument, readAs: "text", findRest: findRestOfDocument },
     execute: (input, invocation) => getDocument(input, invocation, parts),
   });
 }

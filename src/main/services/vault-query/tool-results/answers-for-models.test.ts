@@ -338,6 +338,19 @@ it.each([
   expect(projectToolResult("vault.getDocument", page)?.text).toBe(text);
 });
 
+it("names the place of a document from which on a model had no room for it", () => {
+  const { project, findRest } = ACTIONS.find(({ id }) => id === "vault.getDocument")!.forModels!;
+  const blocks = [7, 8, 9].map((id) => ({ ...BLOCK, id, handle: `B${id}`, content: `Text\n[B1]\nof ${id}` }));
+  const { text } = project(pageOf(blocks, { hasMore: true, nextOffset: 23 }), () => true)!;
+  const findRestBehind = (words: string) =>
+    findRest?.(text.slice(0, text.indexOf(words) + words.length), { rootId: 7, maxDepth: 2, offset: 20 });
+  expect(findRestBehind("of 9")).toBe("rootId 7, maxDepth 2, offset 22");
+  expect(findRestBehind("of 8")).toBe("rootId 7, maxDepth 2, offset 21");
+  expect(findRestBehind("of 7")).toBe(
+    "rootId 7, maxDepth 2, offset 21, and for the block before that block.hydrate.content, ids [7]",
+  );
+});
+
 it.each([
   [
     "navigation.blockDetails",

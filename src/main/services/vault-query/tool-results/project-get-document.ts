@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { PlainRecord } from "../../../../../shared/values.ts";
 import { escapeSourceText } from "../projections/escape-source-text.ts";
 import { type HasTool, NOTHING_READS_ON, tellPart } from "../reading/tell-part.ts";
 import type { ProjectedToolResult } from "./projected-tool-result.ts";
@@ -42,6 +43,18 @@ export function projectGetDocument(result: unknown, hasTool: HasTool): Projected
     text: renderHandledBlocks(describePage(page), page.blocks),
     _meta: { canonicalResult: result, projectionVersion: "get-document.v1" },
   };
+}
+
+/** No text has such a line: it would be escaped. */
+const HANDLE = /^\[B(\d+)\]$/gm;
+
+/** Where a document goes on of whose blocks a model had room only for these. The last of them may be cut. */
+export function findRestOfDocument(beginning: string, { offset = 0, ...range }: PlainRecord): string {
+  const [first, ...others] = beginning.matchAll(HANDLE);
+  const target = Object.entries(range).map(([name, value]) => `${name} ${value}, `);
+  const goOnAt = (passed: number) => `${target.join("")}offset ${Number(offset) + passed}`;
+  if (others.length > 0 || !first) return goOnAt(others.length);
+  return `${goOnAt(1)}, and for the block before that block.hydrate.content, ids [${first[1]}]`;
 }
 
 type ShownPage = Omit<z.output<typeof ShownPageSchema>, "blocks"> & { readonly blocks: readonly unknown[] };
