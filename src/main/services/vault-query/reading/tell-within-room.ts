@@ -17,18 +17,20 @@ const SHARE_TO_READ_ON = 1 / 2;
 
 /** Has all that a model is to read at once share its room: what is short stays whole, and the others end early. */
 export function tellWithinRoom(tellings: readonly Telling[], mostTokens: number): readonly ToldText[] {
-  const told = share(tellings, mostTokens);
-  const canReadOn = told.some(({ readsOn }) => readsOn && readsOn !== NOTHING_READS_ON);
-  return canReadOn ? share(tellings, Math.floor(mostTokens * (1 - SHARE_TO_READ_ON))) : told;
+  const wholes = tellings.map((tell) => tell(mostTokens));
+  const sizes = wholes.map(({ text }) => estimateTokens(text));
+  const shareOut = (room: number) => {
+    const most = findMostForEach(sizes, room);
+    if (most === undefined) return wholes;
+    return wholes.map((whole, index) => (sizes[index]! > most ? tellings[index]!(Math.floor(most)) : whole));
+  };
+  const isAllThere = findMostForEach(sizes, mostTokens) === undefined && !wholes.some(canBeReadOn);
+  if (isAllThere) return wholes;
+  const beginnings = shareOut(Math.floor(mostTokens * (1 - SHARE_TO_READ_ON)));
+  return beginnings.some(canBeReadOn) ? beginnings : shareOut(mostTokens);
 }
 
-function share(tellings: readonly Telling[], mostTokens: number): readonly ToldText[] {
-  const told = tellings.map((tell) => tell(mostTokens));
-  const sizes = told.map(({ text }) => estimateTokens(text));
-  const most = findMostForEach(sizes, mostTokens);
-  if (most === undefined) return told;
-  return told.map((whole, index) => (sizes[index]! > most ? tellings[index]!(Math.floor(most)) : whole));
-}
+const canBeReadOn = ({ readsOn }: ToldText): boolean => readsOn !== undefined && readsOn !== NOTHING_READS_ON;
 
 interface Beginning {
   readonly text: string;

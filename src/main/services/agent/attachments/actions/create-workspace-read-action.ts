@@ -7,10 +7,15 @@ import type { AttachmentActionDeps } from "./attachment-action-deps.ts";
 import { projectWorkspaceFile } from "./project-workspace-file.ts";
 import { DEFAULT_MAX_BYTES, EncodingSchema, readForModel } from "./read-for-model.ts";
 import { WorkspaceFileListingSchema } from "./to-workspace-file-listing.ts";
-import { deriveAskingScope, listFiles, requireAccessibleWorkspace } from "./workspace-access.ts";
+import {
+  deriveAskingScope,
+  findOwnWorkspace,
+  listFiles,
+  requireAccessibleWorkspace,
+} from "./workspace-access.ts";
 
 const InputSchema = z.object({
-  workspaceId: z.string().min(1),
+  workspaceId: z.string().min(1).optional().describe("Without it, a file of this conversation"),
   logicalPath: z.string().min(1).describe("The file's path as fs.workspace.list gives it"),
   maxBytes: z
     .int()
@@ -62,10 +67,12 @@ export function createWorkspaceReadAction({
       const { workspaceId, logicalPath } = input;
       const services = await openServices();
       const run = runScopes.find(invocation);
-      const workspace = await requireAccessibleWorkspace(workspaceId, invocation, run, services);
-      const files = await listFiles(workspace, services);
+      const workspace = workspaceId
+        ? await requireAccessibleWorkspace(workspaceId, invocation, run, services)
+        : await findOwnWorkspace(invocation, run, services);
+      const files = workspace ? await listFiles(workspace, services) : [];
       const entry = files.find((file) => file.logicalPath === logicalPath);
-      if (!entry) throw new Error("Workspace file is not available");
+      if (!workspace || !entry) throw new Error("Workspace file is not available");
       const { attachmentId, grantId, sourceKind, custodyTier, mimeType } = entry;
       // What an agent wrote itself was never attached.
       if (grantId !== "") {
@@ -78,7 +85,7 @@ export function createWorkspaceReadAction({
       }
       const file = await readForModel(entry, input, services);
       return {
-        workspaceId,
+        workspaceId: workspace.workspaceId,
         logicalPath,
         attachmentId,
         grantId,

@@ -15,7 +15,8 @@ export function projectWorkspaceFile(result: unknown, hasTool: HasTool): Project
   const rest = `workspaceId ${workspaceId}, logicalPath ${logicalPath}, offset ${nextOffset}`;
   const readsOn = readOnBy(hasTool, "fs.workspace.read", rest);
   const shown = nextOffset === undefined ? content : tellPart(String(content), { goesOn: true, readsOn });
-  const structuredContent = { ...escapeVaultTexts(description), content: shown };
+  // First, so that a model with little room reads of the file, not of where it lies.
+  const structuredContent = { content: shown, ...escapeVaultTexts(description) };
   return {
     structuredContent,
     text: JSON.stringify(structuredContent),

@@ -50,6 +50,8 @@ export interface AttachmentContext {
 const SUMMARY_CHARACTERS = 500;
 const DEFAULT_IMAGE_TYPE = "image/png";
 const NO_TOOLS: HasTool = () => false;
+/** With less room, a model would get a few lines at a time of what it reads on. */
+const LEAST_TOKENS_TO_READ_ON = 1000;
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.attachments");
 
@@ -62,11 +64,13 @@ export class AttachmentProcessor {
     attachments: readonly AttachmentSpec[],
     context: AttachmentContext = {},
   ): Promise<ProcessedAttachments> {
+    const { maxAttachmentTokens: mostTokens = MOST_TOKENS } = context;
+    const reader = mostTokens < LEAST_TOKENS_TO_READ_ON ? { ...context, hasTool: NO_TOOLS } : context;
     const groups: AttachmentGroup[] = [];
     for (const [type, group] of Map.groupBy(attachments, (attachment) => attachment.type)) {
-      groups.push(await this.#processOrWarn(type, group, context));
+      groups.push(await this.#processOrWarn(type, group, reader));
     }
-    return joinGroups(groups, context.maxAttachmentTokens ?? MOST_TOKENS);
+    return joinGroups(groups, mostTokens);
   }
 
   async processTypeGroup(

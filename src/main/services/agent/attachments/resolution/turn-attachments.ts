@@ -168,7 +168,7 @@ export class TurnAttachments {
         now: this.#now,
       }));
     const path = `${rootPath}/${logicalPath}`;
-    const nameToRead = `workspaceId ${workspaceId}, logicalPath ${logicalPath}`;
+    const nameToRead = `logicalPath ${logicalPath}`;
     const display = ref.display || fileName;
     this.entries.push({
       ...describeGrant(grant),

@@ -107,14 +107,10 @@ const STATEMENT = Array.from(
 const readToLastRow: Replying = ({ sent }) => {
   if (sent.includes("Baker 700")) return { text: "There it is." };
   const read = (input: object) => ({ calls: [{ name: "fs_workspace_read", input }] });
-  const places = sent.matchAll(/workspaceId ([\w-]+), logicalPath ([\w.-]+), offset (\d+)/g);
-  const [, workspaceId, logicalPath, offset] = [...places].at(-1) ?? [];
-  if (offset) return read({ workspaceId, logicalPath, offset: Number(offset) });
-  const [, listedIn] = /workspaceId\W+([\w-]{36})/.exec(sent) ?? [];
+  const [, logicalPath, offset] = [...sent.matchAll(/logicalPath ([\w.-]+), offset (\d+)/g)].at(-1) ?? [];
+  if (offset) return read({ logicalPath, offset: Number(offset) });
   const [, path] = /logicalPath\W+([\w-]+\.csv)/.exec(sent) ?? [];
-  return path
-    ? read({ workspaceId: listedIn, logicalPath: path })
-    : { calls: [{ name: "fs_workspace_list", input: {} }] };
+  return path ? read({ logicalPath: path }) : { calls: [{ name: "fs_workspace_list", input: {} }] };
 };
 
 it.each([
@@ -130,7 +126,7 @@ it.each([
     fileRef("bank.csv", STATEMENT.join("\n"), "text/csv"),
     { type: "block" as const, blockId },
   ];
-  // It has no room for the way to the rest of the file.
+  // It would get only a few lines at a time.
   const readsToTheEnd = contextWindow !== 4096;
   services.reply = readsToTheEnd ? readToLastRow : () => ({ text: "Bread." });
   await ask("What is this?", { ...model, attachmentRefs });
@@ -140,7 +136,7 @@ it.each([
   const [question] = await stores.messageStore.getMessages(threadId);
   expect(question?.attachments).toMatchObject([
     { name: "bank.csv", canBeReadOn: readsToTheEnd },
-    { canBeReadOn: true },
+    { canBeReadOn: readsToTheEnd },
   ]);
   if (!readsToTheEnd) return;
   expect(services.requests.at(-1)?.sent).toContain("Baker 700");
