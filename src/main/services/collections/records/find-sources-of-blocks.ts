@@ -41,8 +41,13 @@ function chooseSources(
 ): Map<string, number | null> {
   const sql = `
     SELECT block_source_uid AS uid, state = 'live' AS isLive, datastore_id AS datastoreId
-    FROM vault_collection_item WHERE collection_id = ?`;
-  const items = vault.all<{ uid: string; isLive: number; datastoreId: number | null }>(sql, collectionId);
+    FROM vault_collection_item
+    WHERE collection_id = ? AND block_source_uid IN (SELECT value FROM json_each(?))`;
+  const items = vault.all<{ uid: string; isLive: number; datastoreId: number | null }>(
+    sql,
+    collectionId,
+    JSON.stringify(uids),
+  );
   const live = new Map(
     items.filter(({ isLive }) => isLive).map(({ uid, datastoreId }) => [uid, datastoreId]),
   );
