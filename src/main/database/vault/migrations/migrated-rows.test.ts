@@ -318,11 +318,17 @@ describe("version 45", () => {
     const vault = vaultBefore(45);
     addRow(vault, "datastore", { _id: 2, guid: "notes", datasource: 1 });
     addRow(vault, "datastore", { _id: 3, guid: "going", datasource: 1, status: "deleting" });
-    for (const [datastore, names] of Object.entries({ 2: ["own", "shared"], 1: ["shared"], 3: ["lost"] })) {
-      for (const source_uid of names) addBlock(vault, { datastore: Number(datastore), source_uid });
+    for (const [datastore, source_uid] of [
+      [3, "shown"],
+      [2, "shown"],
+      [1, "shown"],
+      [1, "own"],
+      [3, "lost"],
+    ]) {
+      addBlock(vault, { datastore, source_uid });
     }
     const collection_id = addRow(vault, "vault_collection", { guid: "plums" });
-    for (const block_source_uid of ["own", "shared", "lost"]) {
+    for (const block_source_uid of ["own", "shown", "lost"]) {
       addRow(vault, "vault_collection_item", { collection_id, block_source_uid });
     }
 
@@ -330,8 +336,8 @@ describe("version 45", () => {
 
     const sql = "SELECT block_source_uid AS name, datastore_id AS source FROM vault_collection_item";
     expect(vault.all(sql)).toEqual([
-      { name: "own", source: 2 },
-      { name: "shared", source: 1 },
+      { name: "own", source: 1 },
+      { name: "shown", source: 2 },
       { name: "lost", source: null },
     ]);
   });

@@ -100,15 +100,15 @@ export const nameSourcesOfFinds = defineVaultMigration({
   },
 });
 
-/** Until then, an item meant whatever entry has its name, most likely that of the oldest source. */
+/** Until then, an item showed the first entry of its name, whichever source that is from. */
 export function nameSourcesOfItems(connection: QueryConnection): void {
   addMissingColumns(connection, "vault_collection_item", [
     "datastore_id INTEGER REFERENCES datastore(_id) ON DELETE SET NULL",
   ]);
   connection.run(`
     UPDATE vault_collection_item SET datastore_id = (
-      SELECT min(datastore._id) FROM block CROSS JOIN datastore ON datastore._id = block.datastore
-      WHERE block.source_uid = block_source_uid AND datastore.status <> 'deleting')
+      SELECT datastore._id FROM block CROSS JOIN datastore ON datastore._id = block.datastore
+      WHERE block.source_uid = block_source_uid AND datastore.status <> 'deleting' ORDER BY block._id LIMIT 1)
     WHERE datastore_id IS NULL`);
 }
 
