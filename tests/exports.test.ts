@@ -5,6 +5,7 @@ import { writeFiles } from "../src/main/features/import-v2/framework/testing/wri
 import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { beginChatGptImport, beginImport } from "./support/begin-import.ts";
 import { writeChatGptExport } from "./support/chatgpt-export.ts";
+import { importNotes } from "./support/import-notes.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
 import { startApplication } from "./support/start.ts";
@@ -97,4 +98,48 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
 
   await goTo("#/activity?show=tasks");
   await ada.read("Export · 1 document");
+});
+
+it("A person takes everything along, or the sources that are ticked", PATIENCE, async () => {
+  const folder = tempFolder();
+  const output = join(folder, "output");
+  const dialogs = join(folder, "dialogs.json");
+  mkdirSync(output);
+  writeFileSync(dialogs, JSON.stringify({ "Where should the export go?": [output] }));
+  const application = startApplication({ environment: { KESTRUNE_E2E_DIALOGS: dialogs } });
+  const ada = new Person(await application.mainPage());
+  await settleIn(ada);
+  await importNotes(ada, "Diary", { "monday.md": "Rain." });
+  await importNotes(ada, "Work", { "plan.md": "Ship it.", "done.md": "Nothing." });
+  await ada.press("Control+K");
+  await ada.type("New project");
+  await ada.click("option", "New project");
+  await ada.fill("Name", "Garden");
+  await ada.press("Enter");
+  await ada.click("textbox", "Document");
+  await ada.type("Sow beans");
+  const exportIt = async () => {
+    await ada.click("button", "Choose folder");
+    await ada.read(output);
+    await ada.click("button", "Export");
+  };
+
+  await ada.press("Control+K");
+  await ada.type("backup");
+  await ada.click("option", "Export everything");
+  await ada.find("heading", "Export everything");
+  await exportIt();
+  await ada.read("Exported “Everything”: 4 documents");
+  const [everything = ""] = readdirSync(output);
+  expect(readdirSync(join(output, everything))).toEqual(expect.arrayContaining(["Diary", "Garden", "Work"]));
+  expect(readDocuments(join(output, everything, "Garden"))).toEqual(["Sow beans\n"]);
+
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/sources";
+  });
+  await ada.click("checkbox", "Select all sources");
+  await ada.click("button", "Export");
+  await ada.find("heading", "Export 2 sources");
+  await exportIt();
+  await ada.read("Exported “2 sources”: 3 documents");
 });

@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { SourceSelectorSchema } from "../context-packages/source-selector.ts";
 import { exportOptionsSchema } from "./export-options.ts";
 import { exportSelectionSchema } from "./export-selection.ts";
+import { exportSelectorSchema } from "./export-selector.ts";
 
 /** What to export, and where to. */
 export const exportStartRequestSchema = z.object({
@@ -69,7 +69,7 @@ export const measureFilesSchema = z.union([
   exportStartRequestSchema
     .pick({ datastoreId: true })
     .extend({ blockIds: z.array(z.int()).readonly().optional() }),
-  z.object({ selectors: z.array(SourceSelectorSchema) }),
+  z.object({ selectors: z.array(exportSelectorSchema) }),
 ]);
 export type MeasureFilesRequest = z.infer<typeof measureFilesSchema>;
 

@@ -1,4 +1,4 @@
-import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
+import type { ExportSelector } from "../../../../shared/exports/export-selector.ts";
 import type { DatabaseAPI } from "../../database/database-api.ts";
 import { toVaultId } from "../../database/vault-names.ts";
 import { writeWithoutStalling } from "../../database/write-without-stalling.ts";
@@ -18,7 +18,7 @@ export interface SourceResolverParts {
 
 export interface SelectionRequest {
   readonly vaultId: string;
-  readonly selectors: readonly SourceSelector[];
+  readonly selectors: readonly ExportSelector[];
   /** Without them no text is read. */
   readonly texts?: TextLimits;
 }

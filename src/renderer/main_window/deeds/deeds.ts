@@ -183,10 +183,15 @@ export const DEEDS: readonly (readonly Deed[])[] = [
       does: {
         ...withEntries((entries) => askToExport({ entries })),
         source: (datastore) => askToExport({ datastore }),
+        sources: (sources) => askToExport(sources.length === 1 ? { datastore: sources[0]! } : { sources }),
         project: (project) => askToExport({ project }),
         collection: (collection) => askToExport({ collection }),
       },
-      unless: { source: isBeingDeleted, collection: isEmpty },
+      unless: {
+        source: isBeingDeleted,
+        sources: (sources) => sources.some(isBeingDeleted),
+        collection: isEmpty,
+      },
     },
   ],
   [

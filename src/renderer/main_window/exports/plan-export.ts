@@ -1,10 +1,11 @@
 import { DataGridIpcChannel } from "../../../../shared/channels/data-grid.ts";
-import type { SourceSelector } from "../../../../shared/context-packages/source-selector.ts";
 import type { QueryGroupsRequest } from "../../../../shared/data-grid/data-grid-requests.ts";
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import type { ExportSelection } from "../../../../shared/exports/export-selection.ts";
+import type { ExportSelector } from "../../../../shared/exports/export-selector.ts";
 import { titleOf } from "../../../../shared/reading/title-of.ts";
 import { ask } from "../bridge/ask.ts";
+import { countOf } from "../formats/numbers.ts";
 import { selectBlocks } from "../packages/gather-passages.ts";
 import { saveDocuments } from "../projects/documents/document-sessions.ts";
 import { findFirst } from "../queries/find-first.ts";
@@ -17,7 +18,7 @@ export type ExportPlan = {
   readonly name: string;
 } & (
   | { readonly datastore: UiDatastore; readonly selection?: ExportSelection }
-  | { readonly selectors: SourceSelector[] }
+  | { readonly selectors: ExportSelector[] }
 );
 
 export async function planExport(
@@ -26,6 +27,7 @@ export async function planExport(
   datastores: readonly UiDatastore[],
 ): Promise<ExportPlan> {
   if ("datastore" in subject) return { ...subject, name: subject.datastore.name };
+  if ("sources" in subject) return planSources(subject, database);
   if ("collection" in subject) {
     const { guid: collectionGuid, name } = subject.collection;
     return { name, selectors: [{ type: "collection", collectionGuid, includeTombstones: true }] };
@@ -39,6 +41,18 @@ export async function planExport(
   if (!datastore) return { name, selectors: selectBlocks(blockIds) };
   const [only] = blockIds.length === 1 ? await fetchChosen(database, blockIds) : [];
   return { name: only ? titleOf(only) : name, datastore, selection: { type: "block-ids", blockIds } };
+}
+
+async function planSources(
+  { sources }: Extract<ExportSubject, { sources: unknown }>,
+  vaultId: string,
+): Promise<ExportPlan> {
+  if (sources === "all") {
+    await saveDocuments({ vaultId });
+    return { name: "Everything", selectors: [{ type: "whole-sources" }] };
+  }
+  const datastoreIds = sources.map(({ _id }) => _id);
+  return { name: countOf(sources.length, "source"), selectors: [{ type: "whole-sources", datastoreIds }] };
 }
 
 /** The project's own documents, or one of them. The sources that it covers are exported by themselves. */

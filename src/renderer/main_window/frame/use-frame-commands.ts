@@ -1,4 +1,5 @@
-import { Keyboard, PanelLeft, Plus, Search } from "lucide-react";
+import { FolderOutput, Keyboard, PanelLeft, Plus, Search } from "lucide-react";
+import { askToExportEverything } from "../exports/export-request.ts";
 import { type Command, useCommands } from "../palette/commands.ts";
 import { openPalette, openShortcuts } from "../palette/palette-state.ts";
 import { returnTo } from "../routing/places.ts";
@@ -42,6 +43,14 @@ const COMMANDS: readonly Command[] = [
     shortcut: "Mod+I",
     keywords: "add source upload export file",
     run: () => goTo("/imports/new"),
+  },
+  {
+    id: "export-everything",
+    title: "Export everything",
+    group: "Actions",
+    icon: FolderOutput,
+    keywords: "backup save copy take along",
+    run: askToExportEverything,
   },
   {
     id: "sidebar",

@@ -4,8 +4,8 @@ import {
   SourceAccountingSchema,
   SourceWarningSchema,
 } from "../../../../../shared/context-packages/source-inventory.ts";
-import { SourceSelectorSchema } from "../../../../../shared/context-packages/source-selector.ts";
 import { exportOptionsSchema } from "../../../../../shared/exports/export-options.ts";
+import { exportSelectorSchema } from "../../../../../shared/exports/export-selector.ts";
 import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
@@ -22,7 +22,7 @@ interface MaterializeParts {
 
 const InputSchema = z.object({
   vaultId: z.string().min(1),
-  selectors: z.array(SourceSelectorSchema),
+  selectors: z.array(exportSelectorSchema),
   outputPath: z.string().min(1),
   options: exportOptionsSchema
     .pick({ documentPer: true, markdownProjection: true })

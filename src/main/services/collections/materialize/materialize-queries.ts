@@ -9,7 +9,8 @@ export interface SnapshotPartition {
   readonly datastoreId: number;
   readonly datastoreGuid: string;
   readonly datastoreName: string;
-  readonly blockIds: readonly number[];
+  /** All of it unless some are named. */
+  readonly blockIds?: readonly number[];
 }
 
 export interface WrittenPartition extends Omit<SnapshotPartition, "blockIds"> {
@@ -41,8 +42,9 @@ function snapshotPartitions(vault: QueryConnection, inventoryJson: string): Snap
     const sql = "SELECT guid, name FROM datastore WHERE _id = ?";
     const found = vault.get<{ guid: string; name: string }>(sql, datastoreId ?? null);
     if (typeof datastoreId !== "number" || !found) throw new Error(`Datastore not found: ${datastoreId}`);
-    const blockIds = items.map(({ blockId }) => blockId!);
-    return { datastoreId, datastoreGuid: found.guid, datastoreName: nameSource(found.name), blockIds };
+    const datastore = { datastoreId, datastoreGuid: found.guid, datastoreName: nameSource(found.name) };
+    const isWhole = items.some(({ blockId }) => blockId === undefined);
+    return isWhole ? datastore : { ...datastore, blockIds: items.map(({ blockId }) => blockId!) };
   });
 }
 

@@ -170,13 +170,15 @@ export class MaterializeRunner {
       outputPath: stagingDir,
       movesTo: targetDir,
       options: { includeMetadata: true, ...options },
-      selection: {
-        type: "block-ids",
-        blockIds,
-        onMissing: "skip",
-        onCrossDatastoreBlock: "skip",
-        order: { by: "input", direction: "asc" },
-      },
+      selection: blockIds
+        ? {
+            type: "block-ids",
+            blockIds,
+            onMissing: "skip",
+            onCrossDatastoreBlock: "skip",
+            order: { by: "input", direction: "asc" },
+          }
+        : { type: "datastore" },
     };
     const result = await service.export(input, { exportId });
     signal?.removeEventListener("abort", cancel);

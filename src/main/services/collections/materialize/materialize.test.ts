@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
-import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import type { ExportSelector } from "../../../../../shared/exports/export-selector.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
 import { findExportObstacle } from "../../export/runs/running-exports.ts";
@@ -29,7 +29,7 @@ async function startWithEntries() {
   return {
     ...started,
     outputPath,
-    async materialize(selectors: readonly SourceSelector[], label?: string) {
+    async materialize(selectors: readonly ExportSelector[], label?: string) {
       const input = { vaultId: VAULT, selectors, outputPath, options: { label } };
       const result = await actions.invoke("export.materialize", input, user, { surface: "in-app" });
       return (result.success ? result.data : result.error) as { rootPath: string };
@@ -80,10 +80,27 @@ it("calls the documents of a project by its name, as people know it", { timeout:
   expect(texts.join()).not.toContain("[Internal]");
 });
 
+it("writes sources as a whole, and everything with what was written in projects", {
+  timeout: 30_000,
+}, async () => {
+  const { addDatastore, materialize, notes, vault } = await startWithEntries();
+  createView(vault, createProjectRows(vault, { name: "Trip" }), "Packing", "p");
+  addDatastore({ name: "Empty" });
+  addDatastore({ name: "Former", status: "deleting" });
+  const listFolders = async (datastoreIds?: number[]) => {
+    const { rootPath } = await materialize([{ type: "whole-sources", datastoreIds }], "Everything");
+    return readdirSync(rootPath, { withFileTypes: true }).flatMap((each) =>
+      each.isDirectory() ? each.name : [],
+    );
+  };
+  expect(await listFolders()).toEqual(["Mail", "Notes", "Trip"]);
+  expect(await listFolders([notes])).toEqual(["Notes"]);
+});
+
 it("leaves nothing behind when it fails", { timeout: 30_000 }, async () => {
   const { materialize, outputPath } = await startWithEntries();
   vi.spyOn(MaterializeFolderWriter.prototype, "commit").mockRejectedValueOnce(new Error("Disk full"));
-  const selector: SourceSelector = { type: "source-uid-roots", sourceUids: ["a", "b"] };
+  const selector: ExportSelector = { type: "source-uid-roots", sourceUids: ["a", "b"] };
   expect(await materialize([selector])).toMatchObject({ error: "materialize-failed", message: "Disk full" });
   const nothing = { success: false, message: "There is nothing to export." };
   expect(await materialize([{ ...selector, sourceUids: ["gone"] }])).toMatchObject(nothing);

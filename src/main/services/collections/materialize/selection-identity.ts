@@ -1,4 +1,4 @@
-import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import type { ExportSelector } from "../../../../../shared/exports/export-selector.ts";
 
 /** What a snapshot was made of, and what it is called. */
 export interface SelectionIdentity {
@@ -16,18 +16,20 @@ const LABELS = {
 } as const;
 
 /** Selectors of several kinds are a selection like any other. */
-export function identifySelection(selectors: readonly SourceSelector[], label?: string): SelectionIdentity {
+export function identifySelection(selectors: readonly ExportSelector[], label?: string): SelectionIdentity {
   const kinds = new Set(selectors.map(selectionSourceKind));
   const [first = "selection"] = kinds;
   const kind = kinds.size === 1 ? first : "selection";
   return { kind, name: label?.trim() || LABELS[kind] };
 }
 
-function selectionSourceKind(selector: SourceSelector): SelectionIdentity["kind"] {
+function selectionSourceKind(selector: ExportSelector): SelectionIdentity["kind"] {
   switch (selector.type) {
     case "collection":
     case "datastore":
       return selector.type;
+    case "whole-sources":
+      return "datastore";
     case "resolved-results":
       return selector.source === "datagrid" ? "datagrid" : "search";
     case "block-roots":

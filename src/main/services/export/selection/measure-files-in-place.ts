@@ -1,6 +1,6 @@
 import type { SourceInventoryItem } from "../../../../../shared/context-packages/source-inventory.ts";
-import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
 import type { MeasuredFiles, MeasureFilesRequest } from "../../../../../shared/exports/export-requests.ts";
+import type { ExportSelector } from "../../../../../shared/exports/export-selector.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { READS_EVERYTHING } from "../../reading-scope/reading-scope.ts";
 import { resolveSelection } from "../../source-selection/queries/resolve-selection.ts";
@@ -10,6 +10,7 @@ const SIZES = `
   SELECT IFNULL(SUM(metadata ->> '$.entity.properties.size_bytes'), 0) AS bytes FROM block
   WHERE is_entry = 1 AND instr(metadata, '"scheme":"system"') AND metadata ->> '$.isPackageBundle' IS NULL`;
 const OF_DATASTORE = `${SIZES} AND datastore = (SELECT _id FROM datastore WHERE guid = ?)`;
+const OF_DATASTORES = `${SIZES} AND datastore IN (SELECT value FROM json_each(?))`;
 /** Notes bring along what they show. */
 const OF_BLOCKS = `
   WITH RECURSIVE chosen (id) AS (
@@ -28,13 +29,19 @@ export function measureFilesInPlace(
   { vaultId, ...request }: MeasureFilesRequest & { readonly vaultId: string },
 ): MeasuredFiles {
   const ofBlocks = (ids: readonly number[]) => vault.get<MeasuredFiles>(OF_BLOCKS, JSON.stringify(ids))!;
-  if ("selectors" in request) return ofBlocks(findPicked(vault, vaultId, request.selectors));
+  if ("selectors" in request) {
+    const picked = findPicked(vault, vaultId, request.selectors);
+    const ids = picked.flatMap(({ blockId }) => blockId ?? []);
+    const wholes = picked.flatMap(({ blockId, datastoreId }) => (blockId === undefined ? datastoreId! : []));
+    const ofWholes = vault.get<MeasuredFiles>(OF_DATASTORES, JSON.stringify(wholes))!;
+    return { bytes: ofBlocks(ids).bytes + ofWholes.bytes };
+  }
   const { datastoreId, blockIds } = request;
   return blockIds ? ofBlocks(blockIds) : vault.get<MeasuredFiles>(OF_DATASTORE, datastoreId)!;
 }
 
-function findPicked(vault: QueryConnection, vaultId: string, selectors: readonly SourceSelector[]): number[] {
+function findPicked(vault: QueryConnection, vaultId: string, selectors: readonly ExportSelector[]) {
   const { inventoryJson } = resolveSelection(vault, { vaultId, selectors, reader: READS_EVERYTHING });
   const inventory: SourceInventoryItem[] = JSON.parse(inventoryJson);
-  return inventory.flatMap(({ status, blockId }) => (status === "included" ? blockId! : []));
+  return inventory.filter(({ status }) => status === "included");
 }

@@ -1,4 +1,4 @@
-import type { SourceSelector } from "../../../../../shared/context-packages/source-selector.ts";
+import type { ExportSelector } from "../../../../../shared/exports/export-selector.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import type { UnmarkedItems } from "../../collections/resolution/mark-vanished-items.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
@@ -10,11 +10,12 @@ import { readSelectedTexts, type TextLimits } from "./read-selected-texts.ts";
 import { resolveCollectionSelector } from "./resolve-collection-selector.ts";
 import { resolveDatastoreSelector } from "./resolve-datastore-selector.ts";
 import { partPickedBlocks, resolvePickedBlocks } from "./resolve-picked-blocks.ts";
+import { resolveWholeSources } from "./resolve-whole-sources.ts";
 import type { SelectionView, SelectorAnswer } from "./source-entry.ts";
 
 export interface SelectedSourcesRequest {
   readonly vaultId: string;
-  readonly selectors: readonly SourceSelector[];
+  readonly selectors: readonly ExportSelector[];
   readonly reader: ReadingScope;
   readonly texts?: TextLimits | undefined;
 }
@@ -32,7 +33,7 @@ export function resolveSelection(
   const answers = selectors.map((selector) => resolveSelector(view, selector));
   const { sourceInventory, sourceAccounting } = buildSourceInventory(answers.map(({ entries }) => entries));
   const included = sourceInventory.filter(({ status }) => status === "included");
-  const blockIds = included.map(({ blockId }) => blockId!);
+  const blockIds = included.flatMap(({ blockId }) => blockId ?? []);
   const read = texts ? readSelectedTexts(vault, blockIds, texts, reader) : { texts: [], warnings: [] };
   const { texts: projectionSources } = read;
   return {
@@ -45,7 +46,7 @@ export function resolveSelection(
   };
 }
 
-function resolveSelector(view: SelectionView, selector: SourceSelector): SelectorAnswer {
+function resolveSelector(view: SelectionView, selector: ExportSelector): SelectorAnswer {
   switch (selector.type) {
     case "block-roots":
     case "source-uid-roots":
@@ -61,6 +62,8 @@ function resolveSelector(view: SelectionView, selector: SourceSelector): Selecto
       return resolveDatastoreSelector(view, selector);
     case "collection":
       return resolveCollectionSelector(view, selector);
+    case "whole-sources":
+      return resolveWholeSources(view, selector);
     case "adapter":
       return refuseAdapter(selector.adapterId);
   }

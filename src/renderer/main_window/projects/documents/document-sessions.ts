@@ -21,11 +21,14 @@ export async function forgetSessions(isGone: (document: OfDocument) => Promise<b
   }
 }
 
-/** What was written last in a project may wait for its turn. Fails if the vault doesn't take it. */
-export async function saveDocuments({ vaultId, projectId }: OfProject): Promise<void> {
-  const isOfProject = ({ document }: DocumentSession) =>
-    document.vaultId === vaultId && document.projectId === projectId;
-  const open = [...sessions.values()].filter(isOfProject);
+/** What was written last, in a project or in all of them, may wait for its turn. Fails if the vault doesn't take it. */
+export async function saveDocuments({
+  vaultId,
+  projectId,
+}: Pick<OfProject, "vaultId"> & Partial<OfProject>): Promise<void> {
+  const isMeant = ({ document }: DocumentSession) =>
+    document.vaultId === vaultId && (projectId === undefined || document.projectId === projectId);
+  const open = [...sessions.values()].filter(isMeant);
   await Promise.all(open.map((session) => session.save()));
   if (!open.every(({ isSaved }) => isSaved)) throw new Error("What was written last can’t be saved now.");
 }

@@ -1,4 +1,5 @@
-import { FolderOpen } from "lucide-react";
+import { FolderOpen, FolderOutput } from "lucide-react";
+import { askToExportEverything } from "../../exports/export-request.ts";
 import { Button } from "../../primitives/button.tsx";
 import { Skeleton } from "../../primitives/skeleton.tsx";
 import { useAccount } from "../../queries/account.ts";
@@ -39,6 +40,16 @@ export function DataSettings() {
           </a>
           .
         </p>
+      </SettingGroup>
+      <SettingGroup title="Taking it along">
+        <SettingRow
+          label="All entries, and what you have written in projects"
+          hint="As files that other programs can read."
+        >
+          <Button icon={FolderOutput} onClick={askToExportEverything}>
+            Export everything
+          </Button>
+        </SettingRow>
       </SettingGroup>
       <SettingGroup title="Web pages">
         <FlagSwitch
