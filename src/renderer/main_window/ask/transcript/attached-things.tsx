@@ -21,7 +21,7 @@ export const AttachedThings = ({ attachments }: { readonly attachments: readonly
         Not read: that was too much at once for this model. Import it, then ask about it.
       </p>
     )}
-    {attachments.flatMap(describePart).map((sentence) => (
+    {[...new Set(attachments.flatMap(describePart))].map((sentence) => (
       <p key={sentence} className="mt-2 text-sm text-text-secondary">
         {sentence}
       </p>

@@ -6,7 +6,7 @@ import { readChatJobInput } from "../chat/chat-job-input.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import { listBegunChanges } from "../steps/explain-stop.ts";
-import { forgetAttempt } from "./forget-attempt.ts";
+import { deleteAttempt } from "./forget-attempt.ts";
 
 export interface ExplanationParts {
   readonly stores: EngineStores;
@@ -32,23 +32,14 @@ export async function explainInterruption(
   const content = [beginning && messageContentToText(beginning.content), explanation]
     .filter(Boolean)
     .join("\n\n");
-  await messageStore.append(threadId, [
-    {
-      id: answerIdOf(executionId),
-      role: "assistant",
-      content,
-      executionId,
-      stepIndex: 0,
-      tokenCount: null,
-      createdAt: new Date().toISOString(),
-    },
-  ]);
-  await forgetAttempt(stores, { threadId, executionId });
+  const answer = { id: answerIdOf(executionId), role: "assistant", content, executionId } as const;
+  const place = { stepIndex: 0, tokenCount: null, createdAt: new Date().toISOString() };
+  await messageStore.append(threadId, [{ ...answer, ...place }], deleteAttempt({ threadId, executionId }));
   const last = parts.at(-1);
   if (last) {
     const ending = { kind: "text", partId: "interruption", executionId, seq: last.seq + 1 } as const;
     await messagePartsStore.writeParts(threadId, [...parts, { ...ending, text: explanation }]);
   }
-  const answer = { executionId, content, finalText: content };
-  publisher.publish(AgentEventType.STREAM_COMPLETE, answer, agentId);
+  const news = { executionId, content, finalText: content };
+  publisher.publish(AgentEventType.STREAM_COMPLETE, news, agentId);
 }

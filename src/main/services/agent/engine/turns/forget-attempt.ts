@@ -1,4 +1,5 @@
 import { unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
+import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { writeWithoutStalling } from "../../../../database/write-without-stalling.ts";
 import type { EngineStores } from "../engine-stores.ts";
 
@@ -12,16 +13,18 @@ export interface Attempt {
 /** Removes what the conversation shows of an earlier attempt, whose place another one takes. Its journal stays. */
 export async function forgetAttempt(
   { connection }: Pick<EngineStores, "connection">,
-  { threadId, executionId, keepsWords = false }: Attempt,
+  attempt: Attempt,
 ): Promise<void> {
-  await writeWithoutStalling(
-    () => connection,
-    () => {
-      const parts = "DELETE FROM agent_message_parts WHERE thread_id = ? AND execution_id = ?";
-      connection.run(parts, threadId, executionId);
-      if (!keepsWords) {
-        connection.run("DELETE FROM agent_messages WHERE id = ?", unfinishedAnswerIdOf(executionId));
-      }
-    },
-  );
+  await writeWithoutStalling(() => connection, deleteAttempt(attempt));
 }
+
+/** The same for who writes something else in the same step. */
+export const deleteAttempt =
+  ({ threadId, executionId, keepsWords = false }: Attempt) =>
+  (connection: QueryConnection): void => {
+    const parts = "DELETE FROM agent_message_parts WHERE thread_id = ? AND execution_id = ?";
+    connection.run(parts, threadId, executionId);
+    if (!keepsWords) {
+      connection.run("DELETE FROM agent_messages WHERE id = ?", unfinishedAnswerIdOf(executionId));
+    }
+  };

@@ -311,9 +311,11 @@ describe("a turn of the assistant", () => {
   });
 
   it("is kept as far as it can be", async () => {
+    await keep("job-1", "Hello", ended("H", { outcome: "cancelled" }));
     vi.spyOn(stores.messageStore, "append").mockRejectedValue(new Error("Disk full"));
     vi.spyOn(stores.messagePartsStore, "writeParts").mockRejectedValue(new Error("Disk full"));
     await keep("job-1", "Hello", ended("Hi"));
+    expect(await readMessages()).toContainEqual(["assistant", "H"]);
     expect(publish).toHaveBeenCalledWith("agent:stream-complete", expect.anything(), "ada");
     expect(await stores.stepJournalStore.getRun("job-1")).not.toBeNull();
   });

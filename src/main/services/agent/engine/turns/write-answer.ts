@@ -4,7 +4,7 @@ import type { MessagePosition } from "../../memory/history/message-position.ts";
 import type { EngineStores } from "../engine-stores.ts";
 import { type AnswerToAnnotate, annotateAnswer } from "./annotate-answer.ts";
 import { attemptStage } from "./attempt-stage.ts";
-import { forgetAttempt } from "./forget-attempt.ts";
+import { deleteAttempt, forgetAttempt } from "./forget-attempt.ts";
 
 export interface AnswerPlaces {
   readonly stores: EngineStores;
@@ -34,13 +34,14 @@ export async function writeAnswer(
   answer: AnswerToWrite,
 ): Promise<Awaited<ReturnType<typeof annotateAnswer>>> {
   const { executionId, threadId, vaultId, text, steps, name, question, stepIndex, isFinished } = answer;
-  // An attempt that was stopped at once takes the place of none.
-  if (text || steps.some(({ modelResponse }) => modelResponse.toolCalls.length > 0)) {
+  if (!text) {
+    // An attempt that was stopped at once takes the place of none.
+    if (!steps.some(({ modelResponse }) => modelResponse.toolCalls.length > 0)) return {};
     await attemptStage(executionId, "Failed to remove an earlier attempt", () =>
-      forgetAttempt(stores, { threadId, executionId, keepsWords: !text }),
+      forgetAttempt(stores, { threadId, executionId, keepsWords: true }),
     );
+    return {};
   }
-  if (!text) return {};
   const notes = await annotateAnswer(answer, () => database.vault(vaultId));
   const said = {
     id: isFinished ? answerIdOf(executionId) : unfinishedAnswerIdOf(executionId),
@@ -52,7 +53,9 @@ export async function writeAnswer(
     executionId,
     ...notes,
   } as const;
-  await attemptStage(executionId, FAILURES[name], () => stores.messageStore.append(threadId, [said]));
+  await attemptStage(executionId, FAILURES[name], () =>
+    stores.messageStore.append(threadId, [said], deleteAttempt({ threadId, executionId })),
+  );
   return notes;
 }
 

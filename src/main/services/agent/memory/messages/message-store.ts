@@ -37,11 +37,19 @@ export class MessageStore {
     this.#connection = connection;
   }
 
-  /** Writes all of them or none. One that is there already is replaced, so that a turn can be written again. */
-  async append(threadId: string, messages: readonly Omit<AgentMessage, "threadId">[]): Promise<void> {
+  /**
+   * Writes all of them or none. One that is there already is replaced, so that a turn can be written again. What they take
+   * the place of goes in the same step, or the application's end could leave both or neither.
+   */
+  async append(
+    threadId: string,
+    messages: readonly Omit<AgentMessage, "threadId">[],
+    removeFormer?: (connection: QueryConnection) => void,
+  ): Promise<void> {
     await writeWithoutStalling(
       () => this.#connection,
       (connection) => {
+        removeFormer?.(connection);
         for (const message of messages) {
           const { changes } = connection.run(WRITE_MESSAGE, toAgentMessageRow(threadId, message));
           if (changes === 0) throw new Error(`Message ${message.id} belongs elsewhere`);
