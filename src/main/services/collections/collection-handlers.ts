@@ -101,8 +101,6 @@ export class CollectionHandlers {
 
   async addBlocks(request: AddBlocksRequest) {
     const { vaultId, collectionId, orderedBlockUids } = request;
-    // Another source may have an entry of the same id, which can be added once the former one counts as gone.
-    await this.markVanished(request);
     const added = await this.#service.addBlocks(vaultId, collectionId, orderedBlockUids);
     if (!added.success || added.addedCount === 0) return added;
     const { addedCount, collectionGuid } = added;

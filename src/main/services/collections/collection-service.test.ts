@@ -54,7 +54,8 @@ it.each([
 });
 
 it("adds many blocks at once, and leaves those that are there in their places", async () => {
-  const { service, addCollection, listPositions } = collections;
+  const { service, addBlocks, addCollection, listPositions } = collections;
+  addBlocks("abc");
   const { id, guid } = await addCollection("abc");
   tombstone("c", 5);
   const added = await service.addBlocks(VAULT, id, [..."bdcd"]);

@@ -1,6 +1,7 @@
 import type { NamedBlock } from "../../../../../shared/collections/collection-requests.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { findSourcesOfBlocks, uidOf } from "./find-sources-of-blocks.ts";
+import { IS_BLOCK_OF_ITEM } from "./is-block-of-item.ts";
 
 interface LiveItem {
   readonly _id: number;
@@ -25,6 +26,12 @@ const PUT_ITEMS = `
   SET datastore_id = excluded.datastore_id, state = excluded.state, tombstoned_at = excluded.tombstoned_at,
     position = excluded.position`;
 
+// What is gone may have moved to another source, also where nobody has noticed that yet.
+const SHOWN_ITEMS = `
+  SELECT block_source_uid AS uid FROM vault_collection_item AS item
+  WHERE collection_id = ? AND state = 'live' AND block_source_uid IN (SELECT value FROM json_each(?))
+    AND EXISTS (SELECT 1 FROM block WHERE ${IS_BLOCK_OF_ITEM})`;
+
 /** Gives the blocks these places, from 0. */
 export function placeItems(vault: QueryConnection, items: NewItems): void {
   putItems(vault, items, 0);
@@ -36,8 +43,11 @@ export function appendItems(vault: QueryConnection, items: NewItems): void {
 
 /** Answers how many of the blocks the collection didn't have. */
 export function appendMissingItems(vault: QueryConnection, { blocks, ...items }: NewItems): number {
-  const live = new Set(listLiveItems(vault, items.collectionId).map(({ uid }) => uid));
-  const missing = { ...items, blocks: blocks.filter((block) => !live.has(uidOf(block))) };
+  const wanted = JSON.stringify(blocks.map(uidOf));
+  const shown = new Set(
+    vault.all<{ uid: string }>(SHOWN_ITEMS, items.collectionId, wanted).map(({ uid }) => uid),
+  );
+  const missing = { ...items, blocks: blocks.filter((block) => !shown.has(uidOf(block))) };
   appendItems(vault, missing);
   return missing.blocks.length;
 }
