@@ -50,7 +50,7 @@ export function findEntryMatches(
   respell: Respell = (word) => word,
 ): number[] {
   const lists: (readonly PlacedBlock[])[] = [];
-  let entries: Set<number> | undefined;
+  let entries = search.entries && new Set(search.entries);
   for (const word of putRarestFirst(db, words)) {
     const found = findHolders(db, respell(word, entries), entries);
     entries = new Set(found.map(({ entry }) => entry));

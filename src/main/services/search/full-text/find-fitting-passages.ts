@@ -19,6 +19,8 @@ import type { SearchTree } from "./search-tree.ts";
 export interface PassageSearch extends Omit<BlockSearch, "expression"> {
   /** In which time a find has to lie. The title of its entry, and the people there, count whenever they were written. */
   readonly isInTime?: MaybeCondition;
+  /** The only entries with anything in this time, where somebody knows them. */
+  readonly entries?: readonly number[] | undefined;
 }
 
 export interface PassageSummary {

@@ -7,7 +7,7 @@ import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
 import { findPassages } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
-import { buildRowCondition, buildUndatedCondition } from "../../vault-query/filtering/undated-left-out.ts";
+import { findLeftOut } from "../../vault-query/filtering/undated-left-out.ts";
 import { findContinued } from "../../vault-query/reading/continue-texts.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
@@ -77,13 +77,14 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const hasPassages = passages.length > 0;
   const isThere = hasPassages ? anyOf([isWithin, isAmong("block._id", passages)]) : isWithin;
   const { query, limit, offset, times = [] } = request;
-  const find = (isInTime: MaybeCondition, page: PageRange) => {
-    const search = { query, scope: isThere, isInTime, isByDatastore: !hasPassages };
+  const find = (isInTime: MaybeCondition, page: PageRange, entries?: readonly number[]) => {
+    const search = { query, scope: isThere, isInTime, entries, isByDatastore: !hasPassages };
     return findTexts(db, { ...search, inDeletion: visible ? [] : [...hidden] }, [], page);
   };
   const isInTime = allOf(times.map(buildTimeCondition));
   const hits = findHits(db, (page) => find(isInTime, page), { limit, offset });
   const { ranks, terms, hasMore, normalizations } = hits;
+  const leftOut = findLeftOut(db, times);
   const ids = [...ranks.keys()];
   const places = placeTexts(db, ids, request.reader, terms);
   const blocks = fetchBlocksById(db.raw, ids);
@@ -101,9 +102,8 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
     hasMore,
     scannedDatastoreIds,
     normalizations,
-    isUndatedLeftOut: [buildUndatedCondition(times), buildRowCondition(db, times)].some(
-      (isLeftOut) => isLeftOut && find(isLeftOut, FIRST_ONE).totalCount > 0,
-    ),
+    isUndatedLeftOut:
+      leftOut !== undefined && find(leftOut.isLeftOut, FIRST_ONE, leftOut.entries).totalCount > 0,
   };
 }
 

@@ -1,9 +1,9 @@
-import { sql } from "kysely";
+import { type RawBuilder, sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
-import { FILESYSTEM } from "../../../../../shared/datasources/sources/filesystem.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { toBlockColumn, UI_TO_STORAGE_FIELD_MAP } from "../../data-grid/queries/block-entity.ts";
 import { buildBlockCondition } from "../../data-grid/queries/block-filters.ts";
+import { readSummary } from "../../data-grid/queries/read-summary.ts";
 import { toColumnFilter } from "../../data-grid/queries/table-fields.ts";
 import {
   buildOwnTimeCondition,
@@ -13,13 +13,7 @@ import {
   OWN_TIME,
   type TimeBound,
 } from "../../data-grid/queries/time-condition.ts";
-import {
-  allOf,
-  anyOf,
-  isAmong,
-  type MaybeCondition,
-  type SqlCondition,
-} from "../../data-grid/queries/ui-filters.ts";
+import { allOf, anyOf, type MaybeCondition, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 
 /** Whether a block is a row of a table that is a file. It has the time of that file, and nobody knows its own. */
 export const IS_TABLE_ROW: SqlCondition = sql`instr(block.metadata, '"blockType":"csv-row"') > 0`;
@@ -40,7 +34,7 @@ export function leavesOutUndated(
 }
 
 /** Whether a block passes these bounds but for a time that it should have, and its entry neither has. */
-export function buildUndatedCondition(bounds: readonly TimeBound[]): MaybeCondition {
+function buildUndatedCondition(bounds: readonly TimeBound[]): MaybeCondition {
   const byField = Map.groupBy(bounds, ({ field }) => toBlockColumn(field));
   if (byField.size === 0) return undefined;
   const passes = [...byField].map(([field, own]) =>
@@ -49,17 +43,44 @@ export function buildUndatedCondition(bounds: readonly TimeBound[]): MaybeCondit
   return allOf([anyOf([...byField.keys()].map(isOfUndatedEntry)), ...(byField.size > 1 ? passes : [])]);
 }
 
-/** Whether a block is a row of a table that these bounds leave out. None for bounds of the last change, which files tell. */
-export function buildRowCondition(db: QueryConnection, bounds: readonly TimeBound[]): MaybeCondition {
+/** What a search within a time leaves out only because nobody knows its date. */
+export interface LeftOut {
+  /** The entries that may have it. */
+  readonly entries: readonly number[];
+  readonly isLeftOut: SqlCondition;
+}
+
+/** Rows of tables are among it, as far as these bounds leave them out. Files tell their last change. */
+export function findLeftOut(db: QueryConnection, bounds: readonly TimeBound[]): LeftOut | undefined {
+  const isUndated = buildUndatedCondition(bounds);
+  if (!isUndated) return undefined;
   const isInTime = buildOwnTimeCondition(bounds.filter(({ field }) => field === OWN_TIME));
-  const ofFiles = db.all<{ _id: number }>(
-    `SELECT datastore._id FROM datastore JOIN datasource ON datasource._id = datastore.datasource
-     WHERE datasource.name = ?`,
-    FILESYSTEM.id,
-  );
-  if (!isInTime || ofFiles.length === 0) return undefined;
-  const ids = ofFiles.map(({ _id }) => _id);
-  return allOf([isAmong("block.datastore", ids), IS_TABLE_ROW, sql`NOT ${isInTime}`]);
+  const entries = [
+    ...new Set([
+      ...bounds.flatMap(({ field }) => findEntries(db, sql`block`, isUntimed(field))),
+      ...(isInTime ? findEntries(db, TABLE_FILES, sql`fts_block MATCH '".csv"'`) : []),
+    ]),
+  ];
+  if (entries.length === 0) return undefined;
+  const isRow = isInTime && allOf([IS_TABLE_ROW, sql`NOT ${isInTime}`]);
+  const isAmongThem = sql`(SELECT entry FROM block_entry WHERE block_entry.block = block._id)
+    IN (SELECT value FROM json_each(${JSON.stringify(entries)}))`;
+  // Common words are in very many other blocks, and to read what these tell of themselves takes long.
+  return { entries, isLeftOut: sql`iif(${isAmongThem}, ${anyOf([isUndated, isRow])}, false)` };
+}
+
+/** The text index knows the names of files. */
+const TABLE_FILES = sql`fts_block CROSS JOIN block ON block._id = fts_block.rowid`;
+
+function findEntries(
+  db: QueryConnection,
+  source: RawBuilder<unknown>,
+  condition: SqlCondition,
+): readonly number[] {
+  const query = sql<{
+    _id: number;
+  }>`SELECT block._id FROM ${source} WHERE ${condition} AND block.is_entry = 1`;
+  return readSummary(db, query.compile(db.compose)).map(({ _id }) => _id);
 }
 
 /** Whether a block has no such time, and its entry neither. */
