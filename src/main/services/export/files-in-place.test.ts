@@ -113,7 +113,9 @@ it("tells how large the files are that come along", async () => {
   const measure = (request: MeasureFilesRequest) =>
     measureFilesInPlace(db, { vaultId: "vault-1", ...request }).bytes;
   const { "Deck.key/index.apxl": _, ...files } = PAPERS;
-  expect(measure({ datastoreId })).toBe(Object.values(files).join("").length);
+  const ofAll = Object.values(files).join("").length;
+  expect(measure({ datastoreId })).toBe(ofAll);
+  expect(measure({ selectors: [{ type: "whole-sources" }] })).toBe(ofAll);
   const ofTrips = PAPERS["Trips/Ferry.txt"].length;
   expect(measure({ datastoreId, blockIds: [trips!.id] })).toBe(ofTrips);
 
