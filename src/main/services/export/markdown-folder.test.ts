@@ -13,6 +13,8 @@ const NOTES = {
   "places/Kyoto.md": "Temples\n=======\n\n1. one\n1. two\n\n> quoted\n",
   "places/Map.md":
     "![map](<../my maps/map.png>) ![[sea.png|300]] ![[sea.png#top]]\n\n> [!note]\n> ![same](../my%20maps/map.png)\n",
+  "places/Lists.md":
+    '- [[../plans/Plan A]] ![[SEA.png]]\n    - <img src="../resources/sea.png">\n- ![](..\\my%20maps\\map.png)  \n',
   "my maps/map.png": "a map",
   "resources/sea.png": "the sea",
   "Bills.md":

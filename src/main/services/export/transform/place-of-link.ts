@@ -14,9 +14,9 @@ export function placeOfLink(
   return isFromTop ? posix.join("/", path).slice(1) : posix.join(posix.dirname(notePath), path);
 }
 
-/** Without what follows the name: "../photos/sea%20view.png?w=300" leads to "../photos/sea view.png". */
+/** Without the place within the file: "../photos/sea%20view.png#top". Some programs write "..\\photos". */
 export function toPath(link: string): string {
-  const path = link.replace(/[?#].*$/s, "");
+  const path = link.replace(/#.*$/s, "").replaceAll("\\", "/");
   try {
     return decodeURIComponent(path);
   } catch {

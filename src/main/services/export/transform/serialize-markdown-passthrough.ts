@@ -59,7 +59,7 @@ export function* writeMarkdownPassthrough(rows: Iterable<MarkdownRow>): Generato
     } else {
       yield lines;
     }
-    const isEmptyItem = info.blockType === "listItem" && !text.includes(" ");
+    const isEmptyItem = info.blockType === "listItem" && !text.trim().includes(" ");
     blankLines = 1;
     before = { containers, ...(isEmptyItem && { emptyItem: block }) };
   }
@@ -112,9 +112,11 @@ function writeBlock(content: string, info: MarkdownBlockInfo): string {
 
 /** The stored text begins with a marker already, though its number may have changed since. */
 function writeItem(content: string, info: MarkdownBlockInfo): string {
-  const text = content.replace(STORED_MARKER, "");
-  if (info.markerType !== "checkbox") return (markerOf(info) + text).trimEnd();
-  return `${markerOf(info)}${info.isChecked ? "[x]" : "[ ]"} ${text.replace(STORED_BOX, "")}`.trimEnd();
+  const isCheckbox = info.markerType === "checkbox";
+  const marker = isCheckbox ? `${markerOf(info)}${info.isChecked ? "[x]" : "[ ]"} ` : markerOf(info);
+  const marked = content.replace(STORED_MARKER, "");
+  const text = isCheckbox ? marked.replace(STORED_BOX, "") : marked;
+  return text.trim() === "" ? marker.trimEnd() : marker + text;
 }
 
 function markerOf({ ordered, markerType, listOrder, start, layout }: MarkdownBlockInfo): string {

@@ -27,6 +27,7 @@ async function openNotes(targetFormat: string) {
     note(3, "Home.md"),
     note(4, "sub/c.md"),
     note(6, "HOME.md"),
+    note(7, "log.markdown"),
   ];
   const part = { id: 5, container: 4, content: "![](<../../a b.png>)", metadata: SEA };
   const { context, tempDb } = await openRendering([...notes, part], { targetFormat }, "markdown");
@@ -51,6 +52,7 @@ it.each<[string, string?, PlainRecord?]>([
   ["[it](../What%20is%20love%3F.md#x) [it](<a: b.md>)", "[it](../What%20is%20love-.md#x) [it](<a- b.md>)"],
   ['[it]: a:%20b.md "It"', '[it]: a-%20b.md "It"'],
   ["`[[What is love?]]` [[Home]] [[love?]] [x](../Home.md) [x](../home) [[sea.png]] [[#Top]]"],
+  ["[it](../log.markdown#x) [it](../log) [[../log]]", "[it](../log.md#x) [it](../log) [[../log]]"],
   ["[^3]: What%20is%20love%3F.md (2017), p. 12"],
   ["[it](What%20is%20love%3F.md)"],
   ["```\n[[What is love?]]\n```", undefined, { blockType: "code" }],

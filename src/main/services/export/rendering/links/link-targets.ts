@@ -119,7 +119,7 @@ export class LinkTargets {
     const wanted = placeOfLink(written, from.path);
     const found = places.find((place) =>
       written.isByName && !written.link.includes("/")
-        ? posix.basename(place) === posix.basename(wanted)
+        ? toKey(posix.basename(place)) === toKey(posix.basename(wanted))
         : place === wanted,
     );
     const place =
@@ -202,13 +202,17 @@ export class LinkTargets {
 }
 
 /** Whether the link finds the page as it is written. */
-function leadsTo({ uid, name, path }: Page, { link, isByName }: WrittenLink, from: LinkingDocument): boolean {
-  const place = withoutEnding(path);
+function leadsTo(
+  { uid, name, source, path }: Page,
+  { link, isByName }: WrittenLink,
+  from: LinkingDocument,
+): boolean {
   if (!isByName) {
-    const written = toPath(link);
-    const places = [posix.normalize(written), posix.join(posix.dirname(from.path), written)];
-    return places.map(withoutEnding).includes(place);
+    const written = posix.join(posix.dirname(from.path), toPath(link));
+    return [written, `${written}.md`].map(toKey).includes(toKey(path));
   }
+  const place = withoutEnding(path);
+  if (withoutEnding(source) === place) return true;
   const written = withoutEnding(link.replace(/#.*$/s, ""));
   if (written.includes("/")) return place.endsWith(written);
   // It may be one of several names that the note has.
@@ -216,11 +220,9 @@ function leadsTo({ uid, name, path }: Page, { link, isByName }: WrittenLink, fro
 }
 
 /** As apps compare it, whatever the case. */
-const withoutEnding = (path: string): string =>
-  path
-    .normalize("NFC")
-    .toLowerCase()
-    .replace(/\.(?:md|markdown)$/, "");
+const toKey = (path: string): string => path.normalize("NFC").toLowerCase();
+
+const withoutEnding = (path: string): string => toKey(path).replace(/\.(?:md|markdown)$/, "");
 
 /** Beside a text, its import tells which files it names. */
 export function findStoredName(

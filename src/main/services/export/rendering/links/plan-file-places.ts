@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { parseRecord } from "../../../../../../shared/values.ts";
 import { contentOf } from "../../../../features/import-v2/packages/resource-file-name.ts";
 import { listReferences } from "../../../../features/import-v2/plugins/markdown/references/references-in.ts";
-import { holdsStoredFile } from "../../packaging/holds-stored-file.ts";
 import { nameStoredFile } from "../../packaging/name-stored-file.ts";
 import { UniqueFileNames } from "../../packaging/unique-file-names.ts";
 import type { StoredFile } from "../../selection/stored-files.ts";
@@ -34,10 +33,10 @@ interface NamingBlock {
  * Decides where the stored files will lie, as texts have to know that. Notes that stay as they were find their files by
  * the links that they have: those are restored to where they lay, as far as that can be.
  */
-export async function planFilePlaces(
+export function planFilePlaces(
   tempDb: ExportTempDatabase,
   { isRestoring, movesTo }: { readonly isRestoring: boolean; readonly movesTo?: string | undefined },
-): Promise<void> {
+): void {
   const files = tempDb.execute<StoredFile>(LIST_FILES);
   if (files.length === 0) return;
   const restored = isRestoring ? restoreFiles(tempDb) : new RestoredFiles();
@@ -53,16 +52,13 @@ export async function planFilePlaces(
     if (restored.isFoundByAll(name)) continue;
     const content = contentOf(name);
     let place = places.get(content) ?? names.take(FOLDER + nameStoredFile(file));
-    while (movesTo !== undefined && (await isTaken(join(movesTo, place), name))) {
+    while (movesTo !== undefined && existsSync(join(movesTo, place))) {
       place = names.take(FOLDER + nameStoredFile(file));
     }
     places.set(content, place);
     insert.run(name, place);
   }
 }
-
-const isTaken = async (place: string, name: string): Promise<boolean> =>
-  existsSync(place) && !(await holdsStoredFile(place, name));
 
 function restoreFiles(tempDb: ExportTempDatabase): RestoredFiles {
   const restored = new RestoredFiles();

@@ -41,7 +41,7 @@ const isNoted = (link: string, files: readonly ComponentEntityProperties[]): boo
 
 /** Behind the name may stand a place within the file. */
 export function nameInLink(link: string): string {
-  const path = link.replace(/[?#].*$/s, "");
+  const path = link.replace(/#.*$/s, "");
   try {
     return posix.basename(decodeURIComponent(path));
   } catch {
