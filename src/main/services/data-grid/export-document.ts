@@ -93,12 +93,13 @@ async function replaceFile(
   }
 }
 
-/** The export has given them names that no other file there has, so one that is there already is the same. */
+/** The export has given them names that no other file there has. */
 async function moveNewFiles(from: string, to: string): Promise<void> {
   if (!(await pathExists(from))) return;
   await mkdir(to, { recursive: true });
   for (const name of await readdir(from)) {
-    if (!(await pathExists(join(to, name)))) await rename(join(from, name), join(to, name));
+    if (await pathExists(join(to, name))) throw new Error(`${join(to, name)} has just been put there`);
+    await rename(join(from, name), join(to, name));
   }
 }
 

@@ -26,7 +26,7 @@ export async function planDocuments(context: ExportStageContext): Promise<void> 
   await tempDb.inOneTransaction(async () => {
     if (!isGrouped) await placeDocuments(context, keepsPlaces ? createNotePaths() : createPaths(context));
     if (!TREE_FORMATS[targetFormat]?.attachesFiles)
-      await planFilePlaces(tempDb, { isRestoring: keepsPlaces, movesTo: input.movesTo });
+      planFilePlaces(tempDb, { isRestoring: keepsPlaces, movesTo: input.movesTo });
   });
 }
 
