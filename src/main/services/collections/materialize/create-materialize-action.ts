@@ -10,6 +10,7 @@ import { toVaultId } from "../../../database/vault-names.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ActionDefinition, ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { checkActionVaultAccess } from "../../action-registry/check-action-vault-access.ts";
+import { noteRunningExport, type RunningExport } from "../../export/runs/running-exports.ts";
 import type { SourceResolver } from "../../source-selection/source-resolver.ts";
 import type { MaterializeRunner } from "./materialize-runner.ts";
 import { identifySelection } from "./selection-identity.ts";
@@ -89,6 +90,10 @@ async function materialize(
     logger.warn("export.materialize: vault access denied", details);
     return { success: false, error: "vault-access-denied" };
   }
+  const identity = identifySelection(selectors, label);
+  const running: RunningExport = { vaultId, name: identity.name };
+  const release = noteRunningExport(running);
+  signal?.addEventListener("abort", release);
   let accounting: SourceAccounting | undefined;
   try {
     const resolvedSet = await createResolver(vaultId, invocation).resolve({ vaultId, selectors });
@@ -99,8 +104,7 @@ async function materialize(
       logger.warn("export.materialize: all sources denied — failing closed", details);
       return { success: false, error: "all-sources-denied", accounting };
     }
-    const identity = identifySelection(selectors, label);
-    const request = { outputPath, options, actorId, resolvedSet, identity, signal };
+    const request = { outputPath, options, actorId, resolvedSet, identity, running, signal };
     const written = await materializeRunner.run(vaultId, request);
     const { folderPath: rootPath, datastoreCount: partitions } = written;
     const { blockCount, documentCount, tombstoneCount, missingDocuments, missingFiles } = written;
@@ -114,5 +118,7 @@ async function materialize(
       message: messageOf(error),
       ...(accounting && { accounting }),
     };
+  } finally {
+    release();
   }
 }

@@ -12,7 +12,7 @@ import { nameChosenFolder } from "../../export/name-chosen-folder.ts";
 import { packageFolderName } from "../../export/packaging/package-folder.ts";
 import { NOTHING_TO_EXPORT, nothingToExport } from "../../export/pipeline/export-error.ts";
 import type { ExportInput } from "../../export/pipeline/export-input.ts";
-import { noteRunningExport } from "../../export/runs/running-exports.ts";
+import type { RunningExport } from "../../export/runs/running-exports.ts";
 import type { ResolvedSourceSet } from "../../source-selection/resolved-source-set.ts";
 import type { VaultQueryThreads } from "../../vault-query/vault-query-threads.ts";
 import type { MaterializeFolderWriter, SnapshotStaging } from "./materialize-folder-writer.ts";
@@ -25,6 +25,8 @@ export interface MaterializeRequest {
   readonly actorId: string;
   readonly resolvedSet: ResolvedSourceSet;
   readonly identity: SelectionIdentity;
+  /** Gets to know the sources. */
+  readonly running: RunningExport;
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -66,27 +68,11 @@ export class MaterializeRunner {
   /** Fails with the reason, and then leaves nothing behind. */
   async run(vaultId: string, request: MaterializeRequest): Promise<MaterializedSelection> {
     const vault = await this.#parts.openVault(vaultId);
-    const { resolvedSet, identity, signal } = request;
+    const { outputPath, resolvedSet, identity, running } = request;
     const { inventoryJson } = resolvedSet;
     const { threads } = this.#parts;
     const partitions = await threads.read(vault.user, vault.id, "snapshotPartitions", inventoryJson);
-    const release = noteRunningExport({ vaultId: vault.id, name: identity.name, sources: partitions });
-    signal?.addEventListener("abort", release);
-    try {
-      return await this.#write(vault, partitions, request);
-    } finally {
-      signal?.removeEventListener("abort", release);
-      release();
-    }
-  }
-
-  async #write(
-    vault: UserVault,
-    partitions: readonly SnapshotPartition[],
-    request: MaterializeRequest,
-  ): Promise<MaterializedSelection> {
-    const { outputPath, identity } = request;
-    const { id: vaultId } = vault;
+    running.sources = partitions;
     const materializedAt = new Date().toISOString();
     const begun = await this.#writer.beginStaging(outputPath, nameFolder(identity.name, materializedAt));
     if (!begun.ok) {

@@ -115,6 +115,8 @@ it("deletes at the next start what was being written when the application was ki
     return new Promise(() => {});
   });
   void materialize([{ type: "source-uid-roots", sourceUids: ["b", "a"] }], "Trip");
+  // It isn't known yet where these lie.
+  await vi.waitFor(() => expect(findExportObstacle(VAULT, "mail")).toContain("“Trip” is being exported"));
   await killed;
   expect(findExportObstacle(VAULT, "mail")).toContain("“Mail” is being exported");
   const [hidden = ""] = readdirSync(outputPath);

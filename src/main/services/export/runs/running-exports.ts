@@ -5,11 +5,12 @@ interface ExportedSource {
   readonly datastoreName: string;
 }
 
-interface RunningExport {
+export interface RunningExport {
   readonly vaultId: string;
   /** What people call it. */
   readonly name: string;
-  readonly sources: readonly ExportedSource[];
+  /** Until it is known from which it writes, none can be deleted. */
+  sources?: readonly ExportedSource[];
 }
 
 const running = new Set<RunningExport>();
@@ -27,10 +28,14 @@ export const listRunningExports = (): readonly string[] => Array.from(running, (
  * at its end.
  */
 export function findExportObstacle(vaultId: string, datastoreGuid?: string): string | undefined {
-  const source = [...running]
+  const [exported] = [...running]
     .filter((run) => toVaultId(run.vaultId) === toVaultId(vaultId))
-    .flatMap(({ sources }) => sources)
-    .find((each) => datastoreGuid === undefined || each.datastoreGuid === datastoreGuid);
-  if (!source) return undefined;
-  return `The source “${source.datastoreName}” is being exported. Wait until that is done, or cancel it.`;
+    .flatMap(({ name, sources }) =>
+      sources
+        ? sources
+            .filter((source) => datastoreGuid === undefined || source.datastoreGuid === datastoreGuid)
+            .map(({ datastoreName }) => `The source “${datastoreName}”`)
+        : `“${name}”`,
+    );
+  return exported && `${exported} is being exported. Wait until that is done, or cancel it.`;
 }

@@ -1,5 +1,5 @@
-/** Names the source, and says what to do already. */
-const BEING_EXPORTED = /The source “.*?” is being exported\. .*? cancel it\./s;
+/** Names what it is, and says what to do already. */
+const BEING_EXPORTED = /(The source )?“[^”]*” is being exported\. .*? cancel it\./;
 
 const REASONS: readonly (readonly [RegExp, string])[] = [
   [/import-running/, "an import is still running. Wait for its end, or cancel it."],
