@@ -5,7 +5,7 @@ import type { HistoryMessage } from "../../../../../shared/agent/agent-threads.t
 import { ExternalAgentEventType } from "../../../../../shared/agent/external-agent-event-type.ts";
 import { HITLEventType } from "../../../../../shared/agent/hitl-event-type.ts";
 import type { HITLRequest, PendingHITLRequests } from "../../../../../shared/agent/hitl-request.ts";
-import { questionIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
+import { answerIdOf, questionIdOf } from "../../../../../shared/agent/turn-message-ids.ts";
 import { AgentIpcChannel } from "../../../../../shared/channels/agent.ts";
 import { ExternalAgentIpcChannel } from "../../../../../shared/channels/external-agent.ts";
 import type { ExternalTurnAcknowledgment } from "../../../../../shared/external-agent/external-agent-requests.ts";
@@ -376,6 +376,20 @@ it.each([
   };
   await say("Go on");
   expect(await next.promise).toContain(changes);
+});
+
+it("counts as answered where a program only changes something, and tells what that was", async () => {
+  const { actions, adapter, readHistory, say } = await openConversation();
+  actions.setHITLAdapter({ requestApproval: async () => ({ status: "approved" }) });
+  adapter.perform = async ({ toolBridge }, tell) => {
+    await toolBridge!.callTool("project_create", { name: "Garden" });
+    tell(TURN_COMPLETED);
+  };
+  const { executionId, taskId } = await say("Make a project");
+  expect((await readHistory(taskId)).at(-1)).toMatchObject({
+    id: answerIdOf(executionId),
+    content: expect.stringContaining("- Create Project"),
+  });
 });
 
 it("keeps turns apart that are answered at once", async () => {

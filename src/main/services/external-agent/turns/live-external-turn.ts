@@ -119,11 +119,13 @@ export class LiveExternalTurn {
     await draft?.end();
   }
 
-  /** What is still to be said where the answer ends too early. */
+  /** What is still to be said where the answer ends too early, or has no word for what it has changed. */
   findLastWords(status: TerminalStatus): string | undefined {
+    const changes = [...this.#changes];
+    if (status === "completed" && !this.#text && changes.length > 0) return listBegunChanges(changes);
     const outcome = status === "failed" ? "failed_transient" : status;
     const error = status === "failed" ? outcome : undefined;
-    const words = findClosingWords({ outcome, error }, [...this.#changes]);
+    const words = findClosingWords({ outcome, error }, changes);
     return words && this.#text ? PARAGRAPH + words : words;
   }
 
