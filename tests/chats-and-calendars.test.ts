@@ -97,6 +97,8 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await showBetween("2024-03-01", "2024-03-31");
   await ada.find("treeitem", /^Choir/);
   await ada.see("March 2024");
+  await ada.click("radio", "Table");
+  await ada.find("gridcell", /^Choir/);
   await showBetween("2030-01-01", "");
   await ada.read("Nothing here takes place in this time.");
 });

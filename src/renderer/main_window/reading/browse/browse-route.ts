@@ -68,10 +68,7 @@ export function closeEntry({ datastoreId, isAll, params }: BrowseRoute): void {
 }
 
 /** Narrows a list to what was edited within these days, or whatever else the time tells. */
-export function toTimeFilters(
-  { from, to }: Pick<BrowseRoute, "from" | "to">,
-  field: TimeField = "editedTime",
-): UiFilter[] {
+export function toTimeFilters({ from, to }: Pick<BrowseRoute, "from" | "to">, field: TimeField): UiFilter[] {
   const since = from ? startOfDay(from) : undefined;
   const until = to ? startOfDay(to, 1) : undefined;
   return [

@@ -9,6 +9,7 @@ import { isBeingDeleted } from "../../sources/source-abilities.ts";
 import { SourceHeading } from "../../sources/source-heading.tsx";
 import { SourceMenu } from "../../sources/source-menu.tsx";
 import { type BrowseRoute, type BrowseViewName, changeView } from "./browse-route.ts";
+import { timeOfListed } from "./listed-time.ts";
 import { Reader } from "./reader.tsx";
 
 const TableView = lazy(() => import("./table/table-view.tsx"));
@@ -60,7 +61,9 @@ export function BrowseView({ route, datastore }: BrowseViewProps) {
     >
       {view === "list" && <Reader route={route} datastore={datastore} />}
       <Suspense fallback={<PartSkeleton />}>
-        {view === "table" && <TableView route={route} />}
+        {view === "table" && (
+          <TableView route={route} ownTime={timeOfListed(route, source?.datasourceName)} />
+        )}
         {view === "about" && source && <AboutSource key={source.guid} datastore={source} />}
       </Suspense>
     </Screen>

@@ -1,7 +1,6 @@
 import { ArrowLeft, MousePointerClick } from "lucide-react";
 import { useRef } from "react";
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
-import { CALENDARS } from "../../../../../shared/datasources/entries-apart.ts";
 import { documentOf } from "../../../../../shared/reading/document-of.ts";
 import { useStore } from "../../bridge/store.ts";
 import { useCommands } from "../../palette/commands.ts";
@@ -11,13 +10,13 @@ import { IconButton } from "../../primitives/icon-button.tsx";
 import { useListInstead } from "../../routing/places.ts";
 import { ANY_ENTRY, type DatasourceKind, kindOf } from "../../sources/datasource-kinds.ts";
 import { DocumentView } from "../document/document-view.tsx";
-import { isMailbox } from "../written-time.ts";
 import { useBlockPath } from "./block-path.ts";
 import { type BrowseRoute, changeView, closeEntry } from "./browse-route.ts";
 import { EntryList } from "./entry-list.tsx";
 import { ENTRY_ORDERS, type EntryOrder, useEntryOrder } from "./entry-order.ts";
 import { FilterField } from "./filter-field.tsx";
 import { ListOptions } from "./list-options.tsx";
+import { isOfCalendars, timeOfListed } from "./listed-time.ts";
 import type { TimeField } from "./month-marks.ts";
 import { listWidth, PaneDivider } from "./pane-divider.tsx";
 import { focusList, useListFocus } from "./use-list-focus.ts";
@@ -133,15 +132,5 @@ const nameListed = (datasourceName: string, ownTime: TimeField): DatasourceKind[
   isOfCalendars(datasourceName) && ownTime !== "startDate"
     ? ["calendar", "calendars"]
     : kindOf(datasourceName).entry;
-
-const isOfCalendars = (datasourceName = ""): boolean => CALENDARS.kinds.includes(datasourceName);
-
-/** The time by which a list goes. */
-function timeOfListed({ from, to }: BrowseRoute, datasourceName = ""): TimeField {
-  // Mail programs note that a mail was changed when it was only read or moved.
-  if (isMailbox(datasourceName)) return "createdTime";
-  // Whoever asks for a time means the appointments, and not their calendars.
-  return isOfCalendars(datasourceName) && (from || to) ? "startDate" : "editedTime";
-}
 
 const articleOf = (word: string): string => (/^[aeiou]/.test(word) ? "an" : "a");

@@ -1,6 +1,7 @@
 import type { UiFilter, UiSort } from "../../../../../../shared/data-grid/ui-records.ts";
 import { WITHOUT_FOLDERS } from "../block-rows.ts";
 import { type BrowseRoute, changeView, toTimeFilters } from "../browse-route.ts";
+import type { TimeField } from "../month-marks.ts";
 import { BLOCK_COLUMNS, GROUP_FIELDS } from "./block-columns.ts";
 import { type Condition, parseConditions, toFilters } from "./conditions.ts";
 
@@ -16,7 +17,7 @@ export interface TableRoute {
 
 const NEWEST_FIRST: readonly UiSort[] = [{ field: "editedTime", direction: "desc" }];
 
-export function readTableRoute(route: BrowseRoute): TableRoute {
+export function readTableRoute(route: BrowseRoute, ownTime: TimeField): TableRoute {
   const { params, datastoreId, isAll } = route;
   const conditions = parseConditions(params.where);
   // Whoever looks for a text wants to see where it stands.
@@ -34,7 +35,7 @@ export function readTableRoute(route: BrowseRoute): TableRoute {
       ...(route.filter.trim()
         ? [{ field: "content", operator: "contains", value: route.filter.trim() }]
         : []),
-      ...toTimeFilters(route),
+      ...toTimeFilters(route, ownTime),
       ...conditions.flatMap(toFilters),
     ],
   };

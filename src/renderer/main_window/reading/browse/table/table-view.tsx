@@ -7,6 +7,7 @@ import { Popover } from "../../../primitives/popover.tsx";
 import { Select } from "../../../primitives/select.tsx";
 import { type BrowseRoute, changeView } from "../browse-route.ts";
 import { FilterField } from "../filter-field.tsx";
+import type { TimeField } from "../month-marks.ts";
 import { GROUP_FIELDS } from "./block-columns.ts";
 import { BlockTable } from "./block-table.tsx";
 import { ConditionEditor } from "./condition-editor.tsx";
@@ -21,10 +22,16 @@ const ROWS = [
 
 const UNGROUPED = "none";
 
+interface TableViewProps {
+  readonly route: BrowseRoute;
+  /** By which the list goes, whose time the table keeps. */
+  readonly ownTime: TimeField;
+}
+
 /** The blocks of a source, or of all, as a table with what narrows and arranges it above. */
-export default function TableView({ route }: { route: BrowseRoute }) {
+export default function TableView({ route, ownTime }: TableViewProps) {
   const table = useTableColumns();
-  const view = readTableRoute(route);
+  const view = readTableRoute(route, ownTime);
   const { conditions, isEntriesOnly, groupField } = view;
   const [isFilterOpen, setFilterOpen] = useState(false);
   const input = useRef<HTMLInputElement>(null);
