@@ -200,8 +200,8 @@ it("gives a program what is attached, also to earlier questions, and lets it att
       return answers.at(-1);
     };
     const listing = await call("fs_workspace_list", {});
-    const { workspaceId, files } = listing as { workspaceId: string; files: { logicalPath: string }[] };
-    await call("fs_workspace_read", { workspaceId, logicalPath: files[0]?.logicalPath });
+    const { files } = listing as { files: { logicalPath: string }[] };
+    await call("fs_workspace_read", { logicalPath: files[0]?.logicalPath });
     await call("attach_block", { blockId });
     tell(TURN_COMPLETED);
   };
