@@ -344,10 +344,10 @@ it("names the place of a document from which on a model had no room for it", () 
   const { text } = project(pageOf(blocks, { hasMore: true, nextOffset: 23 }), () => true)!;
   const findRestBehind = (words: string) =>
     findRest?.(text.slice(0, text.indexOf(words) + words.length), { rootId: 7, maxDepth: 2, offset: 20 });
-  expect(findRestBehind("of 9")).toBe("rootId 7, maxDepth 2, offset 22");
-  expect(findRestBehind("of 8")).toBe("rootId 7, maxDepth 2, offset 21");
+  expect(findRestBehind("of 9")).toBe("rootId 7, maxDepth 2, offset 22 rather than 23");
+  expect(findRestBehind("of 8")).toBe("rootId 7, maxDepth 2, offset 21 rather than 23");
   expect(findRestBehind("of 7")).toBe(
-    "rootId 7, maxDepth 2, offset 21, and for the block before that block.hydrate.content, ids [7]",
+    "rootId 7, maxDepth 2, offset 21 rather than 23, and for the block before that block.hydrate.content, ids [7]",
   );
 });
 

@@ -47,12 +47,16 @@ export function projectGetDocument(result: unknown, hasTool: HasTool): Projected
 
 /** No text has such a line: it would be escaped. */
 const HANDLE = /^\[B(\d+)\]$/gm;
+/** The first line tells where the blocks go on that would have followed. */
+const NEXT_PAGE = /^.*again with offset (\d+)/;
 
 /** Where a document goes on of whose blocks a model had room only for these. The last of them may be cut. */
 export function findRestOfDocument(beginning: string, { offset = 0, ...range }: PlainRecord): string {
   const [first, ...others] = beginning.matchAll(HANDLE);
   const target = Object.entries(range).map(([name, value]) => `${name} ${value}, `);
-  const goOnAt = (passed: number) => `${target.join("")}offset ${Number(offset) + passed}`;
+  const [, nextPage] = NEXT_PAGE.exec(beginning) ?? [];
+  const goOnAt = (passed: number) =>
+    `${target.join("")}offset ${Number(offset) + passed}${nextPage ? ` rather than ${nextPage}` : ""}`;
   if (others.length > 0 || !first) return goOnAt(others.length);
   return `${goOnAt(1)}, and for the block before that block.hydrate.content, ids [${first[1]}]`;
 }
