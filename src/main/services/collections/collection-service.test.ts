@@ -160,7 +160,6 @@ it("goes on with the same entries where a folder was imported anew before its fo
   addBlocks("a", anew);
   addBlocks("b", addDatastore({ source_uri: "/work" }));
   vault.run("DELETE FROM block WHERE datastore = ?", former);
-  await service.markVanished(VAULT, id, () => {});
   deleteRowWithReports(vault, former);
   expect(await service.readCollection(VAULT, id)).toMatchObject({
     liveItems: [{ blockSourceUid: "a", datastoreId: anew }],

@@ -160,7 +160,7 @@ export function deleteDatastoreRow({ db: vault }: WorkerDbClient, datastoreId: n
 
 // Whoever imports a folder anew may delete its former source only after that: the same entries are still there.
 const FOLLOW_PLACE = `
-  UPDATE vault_collection_item SET datastore_id = other._id, state = 'live', tombstoned_at = NULL
+  UPDATE vault_collection_item SET datastore_id = other._id
   FROM datastore AS own CROSS JOIN datastore AS other ON other.source_uri = own.source_uri
   WHERE own._id = ? AND datastore_id = own._id AND own.source_uri <> '' AND other._id <> own._id
     AND other.datasource = own.datasource AND other.status <> 'deleting'
