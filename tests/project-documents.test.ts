@@ -128,9 +128,11 @@ it.each([false, true])(
 
     const second = startApplication({ userDataFolder: first.userDataFolder });
     const again = new Person(await second.mainPage());
+    const isSaved = () => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved and kept'").get();
+    await expect.poll(isSaved, { timeout: 30_000 }).toBeTruthy();
     await again.click("link", "Garden");
     await again.find("textbox", "Document");
-    await expect.poll(() => written(again)).toEqual(["Saved and kept"]);
+    expect(await written(again)).toEqual(["Saved and kept"]);
   },
 );
 

@@ -8,7 +8,7 @@ import { bridge } from "../../bridge/bridge.ts";
 import type { PushedEvent } from "../../bridge/use-pushed.ts";
 import { writeLog } from "../../bridge/write-log.ts";
 import { listVaultIdsOnDisk } from "../../queries/vaults.ts";
-import { forgetSessions } from "./document-sessions.ts";
+import { forgetSessions, sessionOf } from "./document-sessions.ts";
 import { fromDraftKey } from "./draft-key.ts";
 import { dropDraft, listDraftKeys } from "./kept-drafts.ts";
 
@@ -28,7 +28,7 @@ export function followLostDocuments(): void {
     if (type === VaultEventType.VAULT_DELETED) void forgetLostDocuments();
   });
   // They may have been deleted while no window was open.
-  setTimeout(() => void forgetLostDocuments(), AFTER_START_MS);
+  setTimeout(() => void forgetLostDocuments().then(saveKeptDrafts), AFTER_START_MS);
 }
 
 async function forgetLostDocuments(): Promise<void> {
@@ -41,6 +41,12 @@ async function forgetLostDocuments(): Promise<void> {
   } catch (error) {
     writeLog("warn", "Drafts of documents that are gone may still be kept", { error });
   }
+}
+
+/** What was written right before the window was closed is not to wait until somebody opens its document. */
+async function saveKeptDrafts(): Promise<void> {
+  const keys = await listDraftKeys().catch(() => []);
+  for (const key of keys) await sessionOf(fromDraftKey(key)).refresh();
 }
 
 /** Not as long as its vault can't be read. */
