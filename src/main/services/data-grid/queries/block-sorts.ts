@@ -2,7 +2,7 @@ import { type RawBuilder, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import { dateValueOf, isDateField } from "./block-dates.ts";
 import { BLOCK_ENTITY, isTimeColumn, STORAGE_TO_UI_FIELD_MAP, toBlockColumn } from "./block-entity.ts";
-import { isUntimed, OWN_TIME, timeOrNull } from "./time-condition.ts";
+import { isUntimed, OWN_TIME, OWN_TIME_HERE } from "./time-condition.ts";
 import { buildOrderByClause, inDirection } from "./ui-sorts.ts";
 import { isUndatedTitle, undatedTitleOf } from "./undated-titles.ts";
 
@@ -39,7 +39,7 @@ export function buildBlockOrder(sorts: readonly BlockSort[], isBackwards = false
     }
     if (field === OWN_TIME) {
       const nulls = isBackwards ? sql`NULLS FIRST` : sql`NULLS LAST`;
-      return sql`${inDirection(sql.raw(timeOrNull(field)), direction)} ${nulls}`;
+      return sql`${inDirection(OWN_TIME_HERE, direction)} ${nulls}`;
     }
     const column = toBlockColumn(field);
     const order = buildOrderByClause(table, [{ field: column, direction }], allowedColumns);

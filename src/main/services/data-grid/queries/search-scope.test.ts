@@ -40,6 +40,8 @@ describe.each(["America/New_York", "Asia/Tokyo"])("a search in %s", (zone) => {
     expect(findOn(11)).toEqual(["the evening before", "dentist"]);
     expect(findOn(12)).toEqual(["transcript", "a line of it"]);
     expect(findOn(13)).toEqual([]);
+    const bothDays = find(+new Date(2024, 5, 11), +new Date(2024, 5, 13) - 1);
+    expect(bothDays).toEqual(["transcript", "a line of it", "the evening before", "dentist"]);
     expect(find(+new Date(2024, 5, 12), Number.MAX_SAFE_INTEGER)).toEqual(["transcript", "a line of it"]);
   });
 

@@ -1,7 +1,6 @@
 import { type RawBuilder, sql } from "kysely";
 import type { UiSort } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
-import { ownTime } from "../../../database/vault/schema/own-time.ts";
 import { buildDateCondition, DATE_HERE, isDateField, isDateOf } from "./block-dates.ts";
 import { isTimeColumn, toBlockColumn } from "./block-entity.ts";
 import type { BlockScope } from "./block-filters.ts";
@@ -10,7 +9,7 @@ import { type BlockIndex, blocksBy } from "./blocks-by.ts";
 import { countRows } from "./count-rows.ts";
 import { readSortedIds } from "./read-sorted-ids.ts";
 import { selectAroundTime } from "./select-around-time.ts";
-import { isUntimed, OWN_TIME } from "./time-condition.ts";
+import { isUntimed, OWN_TIME, OWN_TIME_HERE } from "./time-condition.ts";
 import { allOf, type MaybeCondition, where } from "./ui-filters.ts";
 import { inDirection } from "./ui-sorts.ts";
 
@@ -26,6 +25,7 @@ const TIME_INDEXES: Readonly<Record<string, BlockIndex>> = {
   ctime: "idx_block_ctime",
 };
 
+const DAY_MS = 24 * 60 * 60 * 1000;
 /** So many entries of an index are read while a single block is looked at. */
 const PASSES_PER_LOOK = 20;
 
@@ -172,11 +172,14 @@ function selectAmongFirstByOwnTime(
     ORDER BY ${inDirection(sql`ctime`, direction)} LIMIT 1 OFFSET ${reach}`;
   const last = db.get(query.compile(db.compose));
   if (!last) return undefined;
-  const isAmongFirst = (time: RawBuilder<unknown>) =>
-    direction === "desc" ? sql<never>`${time} >= ${last.time}` : sql<never>`${time} <= ${last.time}`;
-  const own = sql.raw(ownTime("block"));
-  const source = sql`(${selectAroundTime(isAmongFirst)}) AS early CROSS JOIN block ON block._id = early._id`;
-  const passes = allOf([isAmongFirst(own), sql`${own} <> 0`, search]);
+  const isAmongFirst = (time: RawBuilder<unknown>, slackMs = 0) =>
+    direction === "desc"
+      ? sql<never>`${time} >= ${last.time - slackMs}`
+      : sql<never>`${time} <= ${last.time + slackMs}`;
+  // A day is stored as it begins in Greenwich.
+  const early = selectAroundTime((time) => isAmongFirst(time, DAY_MS));
+  const source = sql`(${early}) AS early CROSS JOIN block ON block._id = early._id`;
+  const passes = allOf([isAmongFirst(OWN_TIME_HERE), search]);
   const ids = selectIds(db, source, passes, buildBlockOrder(sorts), page);
   return ids.length === page.limit ? ids : undefined;
 }

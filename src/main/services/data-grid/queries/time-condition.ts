@@ -86,6 +86,11 @@ export function timeOrNull(field: string): string {
   return `nullif(${field === OWN_TIME ? ownTime("block") : `block.${field}`}, 0)`;
 }
 
+/** SQL for the time that stands beside a block, or null. A day begins where its reader lives. */
+export const OWN_TIME_HERE = sql<number | null>`(
+  SELECT iif(time % ${sql.lit(DAY_MS)} = 0, unixepoch(time / 1000, 'unixepoch', 'utc') * 1000, time)
+  FROM (SELECT ${sql.raw(timeOrNull(OWN_TIME))} AS time LIMIT 1))`;
+
 function compareTime(time: RawBuilder<number>, filter: TimeFilter): MaybeCondition {
   const { field, operator, value } = filter;
   const compare = (other: unknown) => buildExpressionCondition(time, { field, operator, value: other });
