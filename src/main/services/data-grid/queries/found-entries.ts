@@ -7,7 +7,7 @@ import type { MaybeCondition, SqlCondition } from "./ui-filters.ts";
 /** What a person searches a list for, as in the search of all: by words and phrases, wherever they stand in an entry. */
 export const WORDS_FIELD = "words";
 
-/** Whether a block is an entry that the words lead to. The scope tells in which blocks they are looked for. */
+/** Whether a block is an entry that the words lead to, as the blocks in the scope spell them. */
 export function buildWordsCondition(
   db: QueryConnection,
   { value }: UiFilter,

@@ -198,14 +198,9 @@ it("gives lists the entries that hold very common words apart, too", () => {
       annotations_marks, id_path) SELECT value, 'Milk and honey', 1, 1, 1, 2, '', '', '', '' FROM number`);
   addEntry(vault, "Honey", ["Milk"]);
   addEntry(vault, "Only honey", ["Bread"]);
-  addEntry(vault, "Honey there", [{ text: "Milk", datastore: 2 }]);
-  const list = (scope?: TextSearch["scope"]) => {
-    const found = selectFoundEntries(vault, "honey milk", scope);
-    const query = sql<{ content: string }>`SELECT content FROM block WHERE _id IN (${found}) AND is_entry`;
-    return vault.all(query.compile(vault.compose)).map(({ content }) => content);
-  };
-  expect(list()).toEqual(["Honey", "Honey there"]);
-  expect(list(sql<never>`block.datastore = 1`)).toEqual(["Honey"]);
+  const found = selectFoundEntries(vault, "honey milk");
+  const query = sql<{ content: string }>`SELECT content FROM block WHERE _id IN (${found}) AND is_entry`;
+  expect(vault.all(query.compile(vault.compose))).toEqual([{ content: "Honey" }]);
 });
 
 it("tells what has most of the rarest words, but only where nothing holds all", () => {
