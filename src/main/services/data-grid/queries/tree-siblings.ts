@@ -22,6 +22,8 @@ export interface Siblings extends TreeAccess {
   readonly parentRank: number;
   readonly container: number | null;
   readonly condition: MaybeCondition;
+  /** Where a search has found them. */
+  readonly count?: number | undefined;
 }
 
 // Unless an index is named, SQLite reads every block that it counts. Children lie in the datastore of their parent: it
@@ -87,10 +89,10 @@ export class SiblingFinder {
   }
 
   #siblingsBelow(container: number | null, parentRank: number): Siblings {
-    const condition = this.#found
-      ? isAmong("block._id", this.#found.children.get(container) ?? [])
-      : this.#isChildOf(container);
-    return { ...this.#accessBelow(container), parentRank, container, condition };
+    const place = { ...this.#accessBelow(container), parentRank, container };
+    if (!this.#found) return { ...place, condition: this.#isChildOf(container) };
+    const ids = this.#found.children.get(container) ?? [];
+    return { ...place, condition: isAmong("block._id", ids), count: ids.length };
   }
 
   #isChildOf(container: number | null): MaybeCondition {
@@ -116,6 +118,6 @@ export class SiblingFinder {
   }
 }
 
-export function countSiblings(db: QueryConnection, { source, condition }: Siblings): number {
-  return countRows(db, source, condition);
+export function countSiblings(db: QueryConnection, { source, condition, count }: Siblings): number {
+  return count ?? countRows(db, source, condition);
 }
