@@ -8,6 +8,7 @@ it.each([
   ['cats OR "old ""blue"" sofa" not kitten', '"cats" OR "old ""blue"" sofa" NOT "kitten"'],
   ["cats AND kitten*", '"cats" AND "kitten"*'],
   ["cats AND", '"cats"'],
+  ['"cats (near (2^3) dogs)" kitten', '"cats (near (2^3) dogs)" "kitten"'],
   ["ann@example.com O’Neill semi-detached", '"ann@example.com" "O’Neill" "semi-detached"'],
   ["C++ or 100% of €1,234, AT&T", '"C++" OR "100%" "of" "€1,234" "AT&T"', "query-normalized:token-sanitized"],
   ["α+β 🥖 👩‍👧 24/7 +49 a+b=c", '"α+β" "🥖" "👩‍👧" "24/7" "+49" "a+b=c"'],

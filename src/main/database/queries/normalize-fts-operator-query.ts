@@ -36,6 +36,7 @@ const UNSUPPORTED_SYNTAX = [
 ] as const;
 
 const PHRASE = `"[^"]*(?:""[^"]*)*"(?!")`;
+const ALL_PHRASES = new RegExp(PHRASE, "g");
 // Signs of their own, such as those of currencies, emoji and arrows.
 const SIGN = String.raw`(?!\p{ASCII})\p{S}`;
 // A word may hold the marks of names, numbers and addresses, but does not end in the punctuation of a sentence.
@@ -60,7 +61,8 @@ export function normalizeFtsOperatorQuery(query: string): FtsNormalizedQuery {
 }
 
 function hasSupportedSyntax(text: string, tags: Set<FtsNormalization>): boolean {
-  const found = UNSUPPORTED_SYNTAX.find(([syntax]) => syntax.test(text));
+  const withoutPhrases = text.replace(ALL_PHRASES, '""');
+  const found = UNSUPPORTED_SYNTAX.find(([syntax]) => syntax.test(withoutPhrases));
   if (found) tags.add(found[1]);
   return !found;
 }
