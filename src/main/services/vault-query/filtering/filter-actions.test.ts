@@ -298,7 +298,7 @@ it("lists a month in its order, with appointments among mails, and the last chan
   const june = (day: number) => +new Date(2024, 5, day, 14, 30);
   const addMail = (day: number) => addBlock(`Mail ${day}`, { ctime: june(day), mtime: 5, is_entry: 1 });
   const addAppointment = (day: number) => {
-    const entered = +new Date(2024, 3, 30 - day, 9);
+    const entered = +new Date(2024, 3, 30 - day, 9, 30);
     const start = { startDate: new Date(june(day)).toISOString() };
     const metadata = JSON.stringify({ entity: { type: "Event", properties: start } });
     const id = addBlock(`Appointment ${day}`, { ctime: entered, mtime: entered, is_entry: 1, metadata });
@@ -327,7 +327,7 @@ it("lists a month in its order, with appointments among mails, and the last chan
   expect(await list({ ...inOrder, offset: 3 })).toEqual(rest);
   expect(await list(inJune)).toEqual([...first, ...rest].reverse());
   expect(await list(filter(isEntry, { type: "edited-after", ts: "2024-01-01T00:00:00Z" }))).toEqual([
-    "Appointment 2, 2024-06-02 14:30, 2024-04-28 09:00",
-    "Appointment 5, 2024-06-05 14:30, 2024-04-25 09:00",
+    "Appointment 2, 2024-06-02 14:30, 2024-04-28 09:30",
+    "Appointment 5, 2024-06-05 14:30, 2024-04-25 09:30",
   ]);
 });
