@@ -1,4 +1,6 @@
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { ImpossibleCallError } from "../../../../services/action-registry/impossible-call-error.ts";
+import { coversDatastore, readingScopeOf } from "../../../../services/reading-scope/reading-scope.ts";
 import { tellPart } from "../../../../services/vault-query/reading/tell-part.ts";
 import { BlockLocationError } from "./block-location-error.ts";
 import type { LinkedFile } from "./find-linked-files.ts";
@@ -47,9 +49,13 @@ export class BlockLocator {
     try {
       location = readBlockLocation(blockId, metadata, sourceUid, { datastoreRoot: sourceRoot ?? undefined });
     } catch (error) {
-      const files = await reader.readLinkedFiles(block.id);
-      if (files.length === 0) throw error;
-      location = chooseFile(files, datastoreKey);
+      const [file, ...others] = await reader.readLinkedFiles(block.id);
+      if (!file) throw error;
+      // Whoever may not read there is refused the first of them, and learns of no other.
+      if (others.length > 0 && coversDatastore(readingScopeOf(invoker, vaultId), datastoreKey)) {
+        throw new ImpossibleCallError(nameFiles([file, ...others], datastoreKey));
+      }
+      location = { scheme: "res", uri: `res://${file.filename}`, ...file };
     }
     if (location.scheme === "system") {
       if (!sourceRoot) return this.#missRoot(blockId, guid);
@@ -75,13 +81,11 @@ export class BlockLocator {
 }
 
 /** Of several, only whoever asks can tell which one is meant. */
-function chooseFile(files: readonly LinkedFile[], datastoreId: number): BlockLocation {
-  const [file, ...others] = files as readonly [LinkedFile, ...LinkedFile[]];
-  if (others.length === 0) return { scheme: "res", uri: `res://${file.filename}`, ...file };
+function nameFiles(files: readonly LinkedFile[], datastoreId: number): string {
   const calls = files.map(
     ({ name, filename }) =>
       `${name}: resource.resolveBytes, resourceUri res://${filename}, datastoreId ${datastoreId}`,
   );
   const readsOn = { tool: "block.resolveFile", input: "with the blockId of a single part" };
-  throw new Error(["There are several files:", ...tellPart(calls, { most: MOST_NAMED, readsOn })].join("\n"));
+  return ["There are several files:", ...tellPart(calls, { most: MOST_NAMED, readsOn })].join("\n");
 }

@@ -269,6 +269,8 @@ it("reads the file that a message or a note links, and names each where there ar
   expect(await read(note)).toContain(
     `There are several files:\nbill.txt: ${call(bill)}\nboat.jpg: ${call(PHOTO)}`,
   );
+  const ofOthers = await ask("block.resolveFile", { blockId: note }, agentWithScope([String(datastore + 1)]));
+  expect(ofOthers).toContain("not in the current scope");
   expect(await read(addText(null))).toContain("can't be located");
 });
 
