@@ -18,6 +18,11 @@ it.each([
   [{ oneOf: [named("a"), named("b")] }, [{ type: "b", size: 1 }], [{ type: "c" }, { type: "a", size: "1" }]],
   [{ oneOf: [named("a"), named("a")] }, [{ type: "a" }], [{ type: "b" }]],
   [{ type: "object", properties: { blockId: { type: "string" } } }, [{ blockId: "3" }, { blockId: 3 }], []],
+  [
+    { type: "object", properties: { ids: { type: "array", items: { type: "integer" } } } },
+    [{ ids: ["3", 3] }],
+    [],
+  ],
   [{ type: "object", additionalProperties: { type: "string" } }, [{ a: "kept" }], ["a"]],
   [{ $ref: "#/definitions/filter" }, [{ a: 1 }, "a"], []],
 ])("takes what %j takes", (schema, taken, refused) => {

@@ -21,7 +21,9 @@ export function toZodShape({ properties, required }: PlainRecord): Record<string
 
 /** Models give ids as they have read them, and actions take either. */
 function inEitherSpelling(field: unknown): unknown {
-  if (!isRecord(field) || field.enum || (field.type !== "string" && field.type !== "integer")) return field;
+  if (!isRecord(field) || field.enum) return field;
+  if (field.type === "array") return { ...field, items: inEitherSpelling(field.items) };
+  if (field.type !== "string" && field.type !== "integer") return field;
   return { description: field.description, anyOf: [{ type: "string" }, { type: "integer" }] };
 }
 
