@@ -2,7 +2,7 @@ import { expect, it } from "vitest";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { executeBlocksUiQuery } from "./block-list.ts";
 
-it("finds a phrase in a document as a search does, and nowhere else", () => {
+function emptyVault() {
   const vault = tempVault();
   const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
   const add = (content: string, container: number | null, property_text = "") =>
@@ -17,22 +17,45 @@ it("finds a phrase in a document as a search does, and nowhere else", () => {
       annotations_marks: "[]",
       metadata: "{}",
     });
-  const mail = add("The rent", null, "Gudrun Holz");
-  add("The rent is fair", add("Another mail", null));
-  const fair = add("I think the **rent** is\n**fair**.", mail);
-  const long = add("Our long\u2011term plan for Zürich, as Gudrun said", mail);
-  const find = (value: string) =>
+  const findIn = (document: number, value: string) =>
     executeBlocksUiQuery(
       vault,
       [
-        { field: "within", operator: "eq", value: mail },
+        { field: "within", operator: "eq", value: document },
         { field: "phrase", operator: "contains", value },
       ],
-      [{ field: "_id", direction: "asc" }],
+      [{ field: "createdTime", direction: "asc" }],
       { limit: 10, offset: 0 },
     ).rows.map(({ _id }) => _id);
+  return { vault, add, findIn };
+}
 
-  expect(["rent is fair", "long-term", "gudrun", "zurich", "is", "rent fair", 'the "rent'].map(find)).toEqual(
-    [[fair], [long], [mail, long], [long], [fair], [], [mail, fair]],
-  );
+it("finds a phrase in a document as a search does, and nowhere else", () => {
+  const { add, findIn } = emptyVault();
+  const mail = add("The rent", null, "Gudrun Holz");
+  add("The rent is fair", add("Another mail", null));
+  const fair = add("I think the **rent** is\n**fair**.", mail);
+  const long = add("Our long\u2011term plan for Zürich, as Gudrun (32) said", mail);
+  const texts = ["rent is fair", "long-term", "gudrun", "zurich", "is", "rent fair", 'the "rent', "(32)"];
+  expect(texts.map((text) => findIn(mail, text))).toEqual([
+    [fair],
+    [long],
+    [mail, long],
+    [long],
+    [fair],
+    [],
+    [mail, fair],
+    [long],
+  ]);
+});
+
+it("begins at the top, however much a document holds", () => {
+  const { vault, add, findIn } = emptyVault();
+  const book = add("The book", null);
+  const first = add("A long chapter that begins with the rent", book);
+  vault.transaction(() => {
+    for (let paragraph = 0; paragraph < 10_000; paragraph += 1) add("Rent", book);
+  });
+
+  expect(findIn(book, "rent")[0]).toBe(first);
 });

@@ -8,7 +8,9 @@ import { type MaybeCondition, where } from "./ui-filters.ts";
 /** What a person searches a document for: all that was typed, as one phrase. */
 export const PHRASE_FIELD = "phrase";
 
+/** Those at the top of the document, where it has more. */
 const MOST_FINDS = 10_000;
+const FROM_TOP = [{ field: "createdTime", direction: "asc" }] as const;
 
 /** The blocks in which a search finds the phrase, among those that are within the document. */
 export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: MaybeCondition): number[] {
@@ -24,5 +26,5 @@ export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: M
     isForPeople: true,
     finds: "passages",
   } as const;
-  return findTexts(db, search, [], { limit: MOST_FINDS, offset: 0 }).ranked.map(({ _id }) => _id);
+  return findTexts(db, search, FROM_TOP, { limit: MOST_FINDS, offset: 0 }).ranked.map(({ _id }) => _id);
 }

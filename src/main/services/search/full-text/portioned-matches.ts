@@ -218,7 +218,6 @@ function selectIndexed(search: PortionedSearch, expression: string, before: numb
 }
 
 function selectTexts(search: PortionedSearch, before: number): RawBuilder<unknown> {
-  const { first, last } = search.ids ?? { first: 0, last: before };
-  const isThere: SqlCondition = sql`block._id BETWEEN ${first} AND ${Math.min(last, before - 1)}`;
-  return sql`SELECT block._id FROM block WHERE ${allOf([isThere, isFindable(search), search.scope])}`;
+  const isBefore: SqlCondition = sql`block._id < ${before}`;
+  return sql`SELECT block._id FROM block WHERE ${allOf([isBefore, isFindable(search), search.scope])}`;
 }
