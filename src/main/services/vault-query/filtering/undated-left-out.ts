@@ -54,39 +54,40 @@ export interface LeftOut {
 export function findLeftOut(db: QueryConnection, bounds: readonly TimeBound[]): LeftOut | undefined {
   const isUndated = buildUndatedCondition(bounds);
   if (!isUndated) return undefined;
+  const columns = new Set(bounds.map(({ field }) => columnOf(field)));
+  const undated = [...columns].flatMap((column) => findEntries(db, sql`block`, sql`${sql.ref(column)} = 0`));
   const isInTime = buildOwnTimeCondition(bounds.filter(({ field }) => field === OWN_TIME));
-  const entries = [
-    ...new Set([
-      ...bounds.flatMap(({ field }) => findEntries(db, sql`block`, isUntimed(field))),
-      ...(isInTime ? findEntries(db, TABLE_FILES, sql`fts_block MATCH '".csv"'`) : []),
-    ]),
-  ];
-  if (entries.length === 0) return undefined;
-  const isRow = isInTime && allOf([IS_TABLE_ROW, sql`NOT ${isInTime}`]);
-  const isAmongThem = sql`(SELECT entry FROM block_entry WHERE block_entry.block = block._id)
-    IN (SELECT value FROM json_each(${JSON.stringify(entries)}))`;
+  const tables = isInTime ? findEntries(db, FOUND_BLOCKS, sql`fts_block MATCH '".csv"'`) : [];
+  if (undated.length === 0 && tables.length === 0) return undefined;
   // Common words are in very many other blocks, and to read what these tell of themselves takes long.
-  return { entries, isLeftOut: sql`iif(${isAmongThem}, ${anyOf([isUndated, isRow])}, false)` };
+  const isRow = sql<never>`iif((SELECT entry FROM block_entry WHERE block_entry.block = block._id)
+    IN (SELECT value FROM json_each(${JSON.stringify(tables)})), ${IS_TABLE_ROW} AND NOT ${isInTime}, false)`;
+  return {
+    entries: [...new Set([...undated, ...tables])],
+    isLeftOut: tables.length > 0 ? sql`(${isUndated} OR ${isRow})` : isUndated,
+  };
 }
 
 /** The text index knows the names of files. */
-const TABLE_FILES = sql`fts_block CROSS JOIN block ON block._id = fts_block.rowid`;
+const FOUND_BLOCKS = sql`fts_block CROSS JOIN block ON block._id = fts_block.rowid`;
 
 function findEntries(
   db: QueryConnection,
   source: RawBuilder<unknown>,
   condition: SqlCondition,
 ): readonly number[] {
-  const query = sql<{
-    _id: number;
-  }>`SELECT block._id FROM ${source} WHERE ${condition} AND block.is_entry = 1`;
+  const query = sql<{ _id: number }>`
+    SELECT block._id FROM ${source} WHERE ${condition} AND block.is_entry = 1`;
   return readSummary(db, query.compile(db.compose)).map(({ _id }) => _id);
 }
 
 /** Whether a block has no such time, and its entry neither. */
 export function isOfUndatedEntry(field: string): SqlCondition {
-  const time = sql.ref(`entry.${field === OWN_TIME ? "ctime" : field}`);
+  const time = sql.ref(`entry.${columnOf(field)}`);
   return sql`(${isUntimed(field)} AND EXISTS (
     SELECT 1 FROM block_entry JOIN block AS entry ON entry._id = block_entry.entry
     WHERE block_entry.block = block._id AND ${time} = 0))`;
 }
+
+/** In which an entry has this time, if it is no appointment. */
+const columnOf = (field: string): string => (field === OWN_TIME ? "ctime" : field);
