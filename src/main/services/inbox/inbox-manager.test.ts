@@ -417,6 +417,7 @@ it("follows the selected vault alone, and only as long as its inbox is on", asyn
 
   const downloads = join(folder, "downloads");
   await manager.setConfig("vault-2b", { folderPath: `${downloads}/` });
+  expect([downloads, dirname(downloads)].map((folder) => manager.isInbox(folder))).toEqual([true, false]);
   writeFileSync(join(downloads, "Coffee.md"), "Coffee");
   tell("Coffee.md");
   tell("below/Coffee.md", `system://${downloads}`);

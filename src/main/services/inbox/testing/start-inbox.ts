@@ -55,7 +55,8 @@ export function startInbox(...furtherVaults: string[]) {
     eventBus,
     configStorage: {
       get: (vaultId: string) => configs.get(vaultId) ?? null,
-      listChosenFolders: () => [],
+      listChosenFolders: () =>
+        [...configs.values()].flatMap(({ enabled, folderPath }) => (enabled && folderPath) || []),
       upsert: async (vaultId: string, patch: InboxConfigPatch) => configure(vaultId, patch),
     },
     openVault: async (vaultId: string) => vaults.get(vaultId)!,
