@@ -28,11 +28,10 @@ const CHANGE = { ...MCP_WRITE_PRESET, tags: ["data-ingestion"], hitl: { agent: "
 const OfDatastoreSchema = z.object({
   datastoreId: z.string().min(1).describe("The datastore's guid, or its number"),
 });
-const AcknowledgmentSchema = z.looseObject({
-  accepted: z.boolean(),
-  importId: z.string(),
-  message: z.string(),
-});
+/** What has begun, as far as that is known in time. */
+const AcknowledgmentSchema = z
+  .looseObject({ accepted: z.boolean(), importId: z.string(), message: z.string() })
+  .partial();
 const ScheduleCreationSchema = z.looseObject({ success: z.boolean(), error: z.string().optional() });
 
 const SCHEDULES = [
@@ -134,7 +133,7 @@ export function buildImportActions(
       forPeople: { deed: "Import tried again" },
       longRunning: true,
       inputSchema: OfDatastoreSchema,
-      outputSchema: z.looseObject({ ok: z.boolean() }),
+      outputSchema: z.looseObject({ ok: z.boolean().optional() }),
       execute: ({ datastoreId }, invocation) =>
         seeThrough(invocation, () => imports.retryInterruptedImport(datastoreId, { triggeredBy: "user" })),
     }),

@@ -3,6 +3,7 @@ import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
 import { userContext } from "../../../database/testing/test-contexts.ts";
+import { wait } from "../../../libs/wait.ts";
 import { testInvocation } from "../testing/test-invocation.ts";
 import { startAndTellEnd } from "./tell-end.ts";
 
@@ -16,9 +17,9 @@ const end = (type: string, importId: string, details: object = {}) =>
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function begin(answer: object, beforeAnswer = () => {}) {
+function begin(answer: object, beforeAnswer: () => void | Promise<void> = () => {}) {
   const start = async () => {
-    beforeAnswer();
+    await beforeAnswer();
     return answer;
   };
   const invocation = testInvocation(userContext("vault-1a"), { surface: "mcp" });
@@ -39,9 +40,12 @@ it("answers an agent how what it has started has ended, even if that was at once
 
 it("answers after 15 seconds that the work goes on, and at once that it never began", async () => {
   const refusal = { accepted: false, importId: "a", message: "No such file" };
-  expect(await begin(refusal)).toEqual(refusal);
-  const long = begin({ accepted: true, importId: "a", message: "Started" });
+  expect(await begin(refusal)).toEqual({ ...refusal, success: false });
+  const started = { accepted: true, importId: "a", message: "Started" };
+  const long = begin(started);
+  const copying = begin(started, () => wait(60_000));
   await vi.advanceTimersByTimeAsync(15_000);
   const message = "Still at work. Kestrune's window tells under “Tasks” how it ends.";
   expect(await long).toEqual({ accepted: true, importId: "a", message });
+  expect(await copying).toEqual({ message });
 });

@@ -38,15 +38,22 @@ export async function startAndTellEnd<Answer extends object>(
   describe: (completions: readonly PlainRecord[]) => string,
   eventBus: EventSource | undefined,
   { ctx, surface, abortSignal }: ActionInvocationContext,
-): Promise<Answer> {
+): Promise<Partial<Answer>> {
   if (!eventBus || !actsForAnAgent(ctx.type, surface)) return start();
   const ends = followEnds(eventBus);
-  try {
-    const answer = await start();
-    if (explainUndoneChange({ sideEffectClass: "write" }, answer) !== undefined) return answer;
+  let answer: Partial<Answer> = {};
+  // Some copy a whole source before they answer.
+  const work = async () => {
+    answer = await start();
+    const refusal = explainUndoneChange({ sideEffectClass: "write" }, answer);
+    if (refusal !== undefined) throw new Error(refusal);
     const { exportId, importId = exportId, importIds = [importId] } = recordOf(answer);
     const all = (importIds as readonly string[]).map((id) => ends.waitFor(id));
-    return { ...answer, ...(await tellEnd(describeAll(all, describe), abortSignal)) };
+    return describeAll(all, describe);
+  };
+  try {
+    const end = await tellEnd(work(), abortSignal);
+    return { ...answer, ...end };
   } finally {
     ends.stop();
   }

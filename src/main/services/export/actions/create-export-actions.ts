@@ -80,7 +80,7 @@ export function createExportActions(
       description: "Export data from the active vault to the specified output format",
       forPeople: { deed: "Export started" },
       inputSchema: exportStartRequestSchema,
-      outputSchema: exportAcknowledgmentSchema,
+      outputSchema: exportAcknowledgmentSchema.partial(),
       vaultScoped: true,
       longRunning: true,
       tags: ["data-export", "backup"],
