@@ -171,9 +171,10 @@ it.each([
 
 it("tells who wrote a mail to whom, and when", async () => {
   const envelope = { from: "bo@a.org", from_name: "Bo", to: ["ann@a.org", "cy@a.org"], to_names: ["", "Cy"] };
+  const hidden = { bcc: ["di@a.org"] };
   const metadata = {
     processed_data: { blockType: "email-envelope" },
-    envelope: { ...envelope, date: "2020-03-02T09:00:00Z" },
+    envelope: { ...envelope, ...hidden, date: "2020-03-02T09:00:00Z" },
   };
   const { files } = await render([
     { id: 1, content: "Ferries", metadata: { shape: ["document", "entry", "email"] } },

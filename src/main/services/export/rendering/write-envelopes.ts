@@ -20,9 +20,11 @@ function describeEnvelope(metadata: string): string[] {
   const { envelope } = parseRecord(metadata) ?? {};
   if (!isRecord(envelope)) return [];
   const { sender, address, recipients, date } = readMail(envelope);
+  // Who is handed an exported mail learns no more than those who got it.
+  const known = recipients.filter(({ label }) => label !== "Bcc");
   return [
     `From: ${writePerson(sender, address)}`,
-    ...recipients.map(({ label, names }) => `${label}: ${names.join(", ")}`),
+    ...known.map(({ label, names }) => `${label}: ${names.join(", ")}`),
     ...(date === null ? [] : [`Date: ${new Date(date).toUTCString()}`]),
   ];
 }
