@@ -9,35 +9,56 @@ interface NamingBlock {
   readonly metadata: PlainRecord;
 }
 
+/** By the facts of their blocks: a table may link to a thousand files, and each of its links is asked about. */
+const KNOWN = new WeakMap<PlainRecord, NotedFiles>();
+
 /** The stored file that a block means by a link, as its import has told beside the text. */
 export function findNotedFile(link: string, block: NamingBlock): ComponentEntityProperties | undefined {
-  const files = componentEntitiesOf(block.metadata)
-    .map(({ entity_properties }) => entity_properties ?? {})
-    .filter(({ resource_uri }) => typeof resource_uri === "string");
-  const noted = files.find(({ asset_uri }) => asset_uri === link);
-  return noted || files.length === 0 || !isLinkToFile(link) ? noted : findByOrder(link, files, block);
+  const files = KNOWN.get(block.metadata) ?? new NotedFiles(block);
+  KNOWN.set(block.metadata, files);
+  return files.find(link);
 }
 
-/**
- * Older imports didn't tell by which links a text names its files. "2023/Invoice.pdf" and "2024/Invoice.pdf" are known by
- * their order then, unless one of them leads nowhere.
- */
-function findByOrder(
-  link: string,
-  files: readonly ComponentEntityProperties[],
-  block: NamingBlock,
-): ComponentEntityProperties | undefined {
-  const name = toKey(nameInLink(link));
-  const named = files.filter(({ asset_uri, filename }) => !asset_uri && filename && toKey(filename) === name);
-  if (named.length === 0) return undefined;
-  const written = Array.from(listReferences(block), (reference) => reference.link);
-  const others = written.filter((each) => toKey(nameInLink(each)) === name && !isNoted(each, files));
-  const links = [...new Set([...others, link])];
-  return links.length === named.length ? named[links.indexOf(link)] : undefined;
-}
+class NotedFiles {
+  readonly #block: NamingBlock;
+  readonly #byLink: ReadonlyMap<string | undefined, ComponentEntityProperties>;
+  /** Older imports didn't tell by which links a text names its files. */
+  readonly #byName: ReadonlyMap<string, readonly ComponentEntityProperties[]>;
+  #links: ReadonlyMap<string, readonly string[]> | undefined;
 
-const isNoted = (link: string, files: readonly ComponentEntityProperties[]): boolean =>
-  files.some(({ asset_uri }) => asset_uri === link);
+  constructor(block: NamingBlock) {
+    this.#block = block;
+    const files = componentEntitiesOf(block.metadata)
+      .map(({ entity_properties }) => entity_properties ?? {})
+      .filter(({ resource_uri }) => typeof resource_uri === "string");
+    // Of several for the same link, the first one holds.
+    this.#byLink = new Map(files.toReversed().map((file) => [file.asset_uri, file]));
+    this.#byName = Map.groupBy(
+      files.filter(({ asset_uri }) => !asset_uri),
+      ({ filename }) => toKey(filename ?? ""),
+    );
+  }
+
+  find(link: string): ComponentEntityProperties | undefined {
+    const noted = this.#byLink.get(link);
+    return noted || this.#byName.size === 0 || !isLinkToFile(link) ? noted : this.#findByOrder(link);
+  }
+
+  /** "2023/Invoice.pdf" and "2024/Invoice.pdf" are known by their order then, unless one of them leads nowhere. */
+  #findByOrder(link: string): ComponentEntityProperties | undefined {
+    const name = toKey(nameInLink(link));
+    const files = this.#byName.get(name);
+    if (!files) return undefined;
+    this.#links ??= Map.groupBy(
+      Array.from(listReferences(this.#block), (reference) => reference.link).filter(
+        (each) => !this.#byLink.has(each),
+      ),
+      (each) => toKey(nameInLink(each)),
+    );
+    const links = [...new Set([...(this.#links.get(name) ?? []), link])];
+    return links.length === files.length ? files[links.indexOf(link)] : undefined;
+  }
+}
 
 /** Behind the name may stand a place within the file. */
 export function nameInLink(link: string): string {
