@@ -6,7 +6,9 @@ import { paginateVaultSearch } from "./paginate-vault-search.ts";
 function searchOf(total: number) {
   return vi.fn(async ({ limit = 20, cursor = "v:0" }: VaultSearchRequest): Promise<VaultSearchResult> => {
     const start = Number(cursor.slice(2));
-    const results = Array.from({ length: Math.min(limit, total - start) }, (_, index) => start + index);
+    const results = Array.from({ length: Math.min(limit, total - start) }, (_, index) => {
+      return { vaultId: "v", blockId: start + index };
+    });
     const end = start + results.length;
     return {
       results: results as never,
@@ -36,6 +38,18 @@ it.each<[string, number, Partial<typeof WALK> & { limit?: number }, object]>([
   expect(
     await paginateVaultSearch({ ...WALK, ...limits, search, params: { query: "x", limit } }),
   ).toMatchObject(walked);
+});
+
+it("gives nothing twice, though an import adds a better match meanwhile", async () => {
+  const search = searchOf(40);
+  const list = search.getMockImplementation()!;
+  search.mockImplementationOnce(list).mockImplementationOnce(async (request) => {
+    const { results, ...page } = await list(request);
+    return { ...page, results: results.map((hit) => ({ ...hit, blockId: hit.blockId - 1 })) };
+  });
+  const { results, totalResults } = await paginateVaultSearch({ ...WALK, search, params: { query: "x" } });
+  expect(results.map(({ blockId }) => blockId)).toEqual(Array.from({ length: 39 }, (_, index) => index));
+  expect(totalResults).toBe(39);
 });
 
 it("keeps what it has when a later page fails, and names the page to go on from", async () => {

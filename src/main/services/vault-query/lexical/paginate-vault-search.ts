@@ -85,17 +85,22 @@ async function readPages({ search, params, abortSignal, ...limits }: VaultSearch
 }
 
 class WalkedPages {
-  readonly results: VaultSearchHit[] = [];
+  /** What an import adds meanwhile moves others to the next page, where they would come again. */
+  readonly #hits = new Map<string, VaultSearchHit>();
   pageCount = 0;
   #searchDurationMs = 0;
   #isUndatedLeftOut = false;
   readonly #scannedDatastoreIds = new Set<number>();
   readonly #normalizations = new Set<string>();
 
+  get results(): readonly VaultSearchHit[] {
+    return [...this.#hits.values()];
+  }
+
   add({ results, searchDurationMs, scannedDatastoreIds, normalizations, ...page }: VaultSearchResult): void {
     this.#isUndatedLeftOut ||= page.isUndatedLeftOut ?? false;
     this.pageCount += 1;
-    this.results.push(...results);
+    for (const hit of results) this.#hits.set(`${hit.vaultId}:${hit.blockId}`, hit);
     this.#searchDurationMs += searchDurationMs;
     for (const id of scannedDatastoreIds) this.#scannedDatastoreIds.add(id);
     for (const change of normalizations) this.#normalizations.add(change);
