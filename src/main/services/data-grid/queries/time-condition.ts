@@ -55,8 +55,10 @@ export function buildOwnTimeCondition(filters: readonly TimeFilter[]): MaybeCond
 export function readTimeBound(field: string, operator: TimeBound["operator"], text: string): TimeBound {
   const isDay = /^\d{4}-\d\d-\d\d$/.test(text);
   const time = isDay ? `${text}T${operator === "gte" ? "00:00" : "23:59:59.999"}` : text;
-  const clockTime = time.replace(/(?:Z|[+-]\d\d:?\d\d)$/i, "");
-  return { field, operator, value: Date.parse(time), inGreenwich: Date.parse(`${clockTime}Z`) };
+  const clockTime = Date.parse(`${time.replace(/(?:Z|[+-]\d\d:?\d\d)$/i, "")}Z`);
+  // Whoever asks in the afternoon what comes next means the birthday of that day, too.
+  const inGreenwich = operator === "gte" ? Math.floor(clockTime / DAY_MS) * DAY_MS : clockTime;
+  return { field, operator, value: Date.parse(time), inGreenwich };
 }
 
 export function isTimeBound(filter: UiFilter): filter is TimeBound {

@@ -1,7 +1,12 @@
 import { sql } from "kysely";
 import { expect, it } from "vitest";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
-import { buildOwnTimeCondition, OWN_TIME, readTimeBound } from "../../data-grid/queries/time-condition.ts";
+import {
+  buildOwnTimeCondition,
+  OWN_TIME,
+  passesTime,
+  readTimeBound,
+} from "../../data-grid/queries/time-condition.ts";
 import type { MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import { takeOwnTime } from "./take-own-time.ts";
 
@@ -28,6 +33,7 @@ it("finds the blocks of a week and of many years as a look at each of them does"
   for (const [from, to] of [
     ["1970-03-02T00:00:00+02:00", "1970-03-08T23:59:59+02:00"],
     ["1969-12-30T00:00:00-05:00", "1970-01-02T23:59:59-05:00"],
+    ["1970-03-02T23:00:00-09:00", "1970-03-08T01:00:00+12:00"],
     ["1969-04-01T00:00:00Z", "1970-09-01T00:00:00Z"],
   ] as const) {
     const bounds = [readTimeBound(OWN_TIME, "gte", from), readTimeBound(OWN_TIME, "lte", to)];
@@ -35,4 +41,10 @@ it("finds the blocks of a week and of many years as a look at each of them does"
     expect(found.length).toBeGreaterThan(5);
     expect(found).toEqual(find(buildOwnTimeCondition(bounds)));
   }
+});
+
+it("takes a day that has begun for what comes next", () => {
+  const bound = readTimeBound(OWN_TIME, "gte", "2024-06-11T15:00:00-07:00");
+  const times = [Date.UTC(2024, 5, 10), Date.UTC(2024, 5, 11), Date.UTC(2024, 5, 11, 21)];
+  expect(times.map((time) => passesTime(time, bound))).toEqual([false, true, false]);
 });

@@ -13,8 +13,8 @@ import {
 } from "../../data-grid/queries/time-condition.ts";
 import { allOf, type MaybeCondition, type SqlCondition } from "../../data-grid/queries/ui-filters.ts";
 
-/** What only has a day may be compared with another time of it. */
-const DAY_MS = 24 * 60 * 60 * 1000;
+/** What only has a day may be compared with another time of it, and that day may begin elsewhere. */
+const TWO_DAYS_MS = 2 * 24 * 60 * 60 * 1000;
 /** To find a block by its time takes so many times longer than to look at the next one. */
 const COST_OF_FINDING = 8;
 
@@ -36,7 +36,7 @@ export function takeOwnTime(
 function isWithin(db: QueryConnection, bounds: readonly TimeBound[]): MaybeCondition {
   const isAround = (time: RawBuilder<number>): SqlCondition => {
     const passes = bounds.map(({ operator, value }) =>
-      operator === "gte" ? sql`${time} >= ${value - DAY_MS}` : sql`${time} <= ${value + DAY_MS}`,
+      operator === "gte" ? sql`${time} >= ${value - TWO_DAYS_MS}` : sql`${time} <= ${value + TWO_DAYS_MS}`,
     );
     return sql`(${sql.join(passes, sql` AND `)})`;
   };
