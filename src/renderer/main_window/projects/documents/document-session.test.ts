@@ -9,7 +9,12 @@ import { DocumentSession } from "./document-session.ts";
 import { caretAt, replaceRange } from "./text/lines.ts";
 import type { Paragraph } from "./text/paragraphs.ts";
 
-const vault = vi.hoisted(() => ({ blocks: [] as Paragraph[], failure: undefined as Error | undefined }));
+const vault = vi.hoisted(() => ({
+  blocks: [] as Paragraph[],
+  failure: undefined as Error | undefined,
+  /** While somebody else writes there. */
+  lock: undefined as Promise<void> | undefined,
+}));
 const drafts = vi.hoisted(() => new Map<string, unknown>());
 
 vi.mock("../../notifications/notify.ts", () => ({ notify: vi.fn() }));
@@ -24,6 +29,7 @@ vi.mock("../../bridge/ask.ts", () => ({
     if (channel === ProjectIpcChannel.LIST_DOCUMENT_BLOCKS) return { blocks: vault.blocks };
     expect(channel).toBe(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT);
     if (vault.failure) throw vault.failure;
+    await vault.lock;
     if (basis !== revisionOf(vault.blocks)) throw new Error(DOCUMENT_HAS_CHANGED);
     vault.blocks = rows.map(toBlock);
     return {};
@@ -53,7 +59,11 @@ function type(session: DocumentSession, line: number, text: string): void {
 beforeEach(() => {
   vi.useFakeTimers();
   drafts.clear();
-  Object.assign(vault, { blocks: [block("a", "one"), block("b", "two")], failure: undefined });
+  Object.assign(vault, {
+    blocks: [block("a", "one"), block("b", "two")],
+    failure: undefined,
+    lock: undefined,
+  });
   return () => vi.useRealTimers();
 });
 
@@ -104,4 +114,22 @@ it("keeps what can't be saved until it can, also for the next start", async () =
   await vi.advanceTimersByTimeAsync(400);
   expect(storedTexts()).toEqual(["one, changed", "two and more"]);
   expect([next.state.value.problem, drafts.size]).toEqual([undefined, 0]);
+});
+
+it("has a text only once of which the vault takes the beginning after the window was closed", async () => {
+  const session = await openSession();
+  const { promise: unlocked, resolve: unlock } = Promise.withResolvers<void>();
+  vault.lock = unlocked;
+  type(session, 1, " and");
+  await vi.advanceTimersByTimeAsync(2000);
+  type(session, 1, " more");
+  await vi.advanceTimersByTimeAsync(400);
+  const kept = Array.from(drafts);
+  vault.failure = new Error("The window is gone");
+  unlock();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(storedTexts()).toEqual(["one", "two and"]);
+
+  for (const [key, draft] of kept) drafts.set(key, draft);
+  expect(textOf(await openSession())).toBe("one\ntwo and more");
 });

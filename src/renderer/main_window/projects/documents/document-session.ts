@@ -54,6 +54,8 @@ export class DocumentSession {
   readonly #history = new UndoHistory();
   /** As the vault has it. */
   #stored: readonly Paragraph[] = [];
+  /** What the vault takes as soon as nobody else writes there, be it after the window was closed. */
+  #sent: readonly Paragraph[] | undefined;
   #turn: Promise<void> = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #unsavedSince: number | undefined;
@@ -208,7 +210,10 @@ export class DocumentSession {
       basis: revisionOf(this.#stored),
     };
     try {
-      await ask(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request);
+      this.#sent = rows;
+      await ask(ProjectIpcChannel.REPLACE_DOCUMENT_CONTENT, request).finally(() => {
+        this.#sent = undefined;
+      });
       this.#stored = rows;
       this.#lastSave = Date.now();
     } catch (error) {
@@ -254,7 +259,9 @@ export class DocumentSession {
   async #takeUpDraft(): Promise<void> {
     const draft = await readDraft(this.#draftKey).catch(() => undefined);
     if (!draft) return;
-    const { paragraphs } = mergeParagraphs(draft.base, draft.written, this.#stored);
+    const { base, sent, written } = draft;
+    const known = sent && areSame(sent, this.#stored) ? sent : base;
+    const { paragraphs } = mergeParagraphs(known, written, this.#stored);
     this.#isBehind = true;
     this.#write({ lines: toLines(paragraphs), selection: caretAt(0, 0) });
   }
@@ -263,7 +270,7 @@ export class DocumentSession {
     if (this.#isGone) return;
     this.#isBehind = true;
     const written = toParagraphs(this.writing.value.lines, this.#stored);
-    const draft: KeptDraft = { base: this.#stored, written };
+    const draft: KeptDraft = { base: this.#stored, sent: this.#sent, written };
     await keepDraft(this.#draftKey, draft).catch(() => undefined);
   }
 

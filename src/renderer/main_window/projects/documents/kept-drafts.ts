@@ -4,6 +4,8 @@ import type { Paragraph } from "./text/paragraphs.ts";
 export interface KeptDraft {
   /** What the vault held when it was written. */
   readonly base: readonly Paragraph[];
+  /** What it was about to take then. */
+  readonly sent?: readonly Paragraph[] | undefined;
   readonly written: readonly Paragraph[];
 }
 
