@@ -3,7 +3,7 @@ import { ImpossibleCallError } from "../../../../services/action-registry/imposs
 import { coversDatastore, readingScopeOf } from "../../../../services/reading-scope/reading-scope.ts";
 import { tellPart } from "../../../../services/vault-query/reading/tell-part.ts";
 import { BlockLocationError } from "./block-location-error.ts";
-import type { LinkedFile } from "./find-linked-files.ts";
+import type { LinkedFiles } from "./find-linked-files.ts";
 import { followLinks } from "./follow-links.ts";
 import type { LocatedTarget } from "./located-target.ts";
 import { type BlockLocation, readBlockLocation } from "./read-block-location.ts";
@@ -49,11 +49,13 @@ export class BlockLocator {
     try {
       location = readBlockLocation(blockId, metadata, sourceUid, { datastoreRoot: sourceRoot ?? undefined });
     } catch (error) {
-      const [file, ...others] = await reader.readLinkedFiles(block.id);
+      const linked = await reader.readLinkedFiles(block.id);
+      const [file, ...others] = linked.files;
       if (!file) throw error;
+      const isOneOfSeveral = others.length > 0 || linked.goesOn;
       // Whoever may not read there is refused the first of them, and learns of no other.
-      if (others.length > 0 && coversDatastore(readingScopeOf(invoker, vaultId), datastoreKey)) {
-        throw new ImpossibleCallError(nameFiles([file, ...others], datastoreKey));
+      if (isOneOfSeveral && coversDatastore(readingScopeOf(invoker, vaultId), datastoreKey)) {
+        throw new ImpossibleCallError(nameFiles(linked, datastoreKey));
       }
       location = { scheme: "res", uri: `res://${file.filename}`, ...file };
     }
@@ -81,11 +83,11 @@ export class BlockLocator {
 }
 
 /** Of several, only whoever asks can tell which one is meant. */
-function nameFiles(files: readonly LinkedFile[], datastoreId: number): string {
+function nameFiles({ files, goesOn }: LinkedFiles, datastoreId: number): string {
   const calls = files.map(
     ({ name, filename }) =>
       `${name}: resource.resolveBytes, resourceUri res://${filename}, datastoreId ${datastoreId}`,
   );
   const readsOn = { tool: "block.resolveFile", input: "with the blockId of a single part" };
-  return ["There are several files:", ...tellPart(calls, { most: MOST_NAMED, readsOn })].join("\n");
+  return ["There are several files:", ...tellPart(calls, { most: MOST_NAMED, goesOn, readsOn })].join("\n");
 }

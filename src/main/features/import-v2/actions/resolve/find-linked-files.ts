@@ -9,18 +9,28 @@ export interface LinkedFile {
   readonly name: string;
 }
 
+export interface LinkedFiles {
+  readonly files: readonly LinkedFile[];
+  /** Whether there may be more. */
+  readonly goesOn: boolean;
+}
+
 /** A chat can have many thousands. */
 const MOST_BLOCKS = 1000;
 const WITH_FILES = `
   WITH RECURSIVE part (_id) AS (
     SELECT ? UNION ALL SELECT block._id FROM part CROSS JOIN block ON block.container = part._id LIMIT ${MOST_BLOCKS})
-  SELECT metadata FROM part CROSS JOIN block USING (_id) WHERE instr(metadata, '"resource_uri":"res://')`;
+  SELECT metadata, (SELECT count(*) FROM part) AS readCount
+  FROM part CROSS JOIN block USING (_id) WHERE instr(metadata, '"resource_uri":"res://')`;
 
 /** Those of a block and of what lies in it, each once. */
-export function findLinkedFiles(vault: QueryConnection, blockId: number): LinkedFile[] {
-  const blocks = vault.all<{ metadata: string }>(WITH_FILES, blockId);
+export function findLinkedFiles(vault: QueryConnection, blockId: number): LinkedFiles {
+  const blocks = vault.all<{ metadata: string; readCount: number }>(WITH_FILES, blockId);
   const files = blocks.flatMap(({ metadata }) => listFiles(parseRecord(metadata)));
-  return [...new Map(files.map((file) => [file.filename, file])).values()];
+  return {
+    files: [...new Map(files.map((file) => [file.filename, file])).values()],
+    goesOn: blocks.some(({ readCount }) => readCount === MOST_BLOCKS),
+  };
 }
 
 function listFiles(value: unknown): LinkedFile[] {

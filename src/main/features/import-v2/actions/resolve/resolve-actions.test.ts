@@ -272,6 +272,11 @@ it("reads the file that a message or a note links, and names each where there ar
   const ofOthers = await ask("block.resolveFile", { blockId: note }, agentWithScope([String(datastore + 1)]));
   expect(ofOthers).toContain("not in the current scope");
   expect(await read(addText(null))).toContain("can't be located");
+
+  const chat = addText(null);
+  addText(chat, link("bill.txt", bill));
+  for (let count = 0; count < 1000; count += 1) addText(chat);
+  expect(await read(chat)).toMatch(/^There are several files:\nbill\.txt: .*\n\[Only a part stands here/);
 });
 
 it("never reads a file into memory that is too large for it", async () => {

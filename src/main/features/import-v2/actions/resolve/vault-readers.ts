@@ -9,7 +9,7 @@ import { PermissionError } from "../../../../filesystem/paths/file-system-errors
 import type { ActionInvocationContext } from "../../../../services/action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../../../services/action-registry/gates/acts-for-an-agent.ts";
 import { FIND_ROOT_UID } from "../../plugins/filesystem/earlier-import.ts";
-import { findLinkedFiles, type LinkedFile } from "./find-linked-files.ts";
+import { findLinkedFiles, type LinkedFiles } from "./find-linked-files.ts";
 import { followLinks } from "./follow-links.ts";
 
 export interface BlockRecord {
@@ -21,7 +21,7 @@ export interface BlockRecord {
 
 export interface BlockReader {
   readBlocks(blockId: string): Promise<readonly BlockRecord[]>;
-  readLinkedFiles(id: number): Promise<readonly LinkedFile[]>;
+  readLinkedFiles(id: number): Promise<LinkedFiles>;
 }
 
 export interface DatastoreReader {
