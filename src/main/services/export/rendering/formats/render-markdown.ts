@@ -7,6 +7,7 @@ import type { LinkTargets } from "../links/link-targets.ts";
 import type { TextOutput } from "../text-file.ts";
 
 const MAY_LINK = /\[|<img\s/i;
+const NAMES_FILES = '"resource_uri"';
 
 /** Markdown as it was before it came into the vault. */
 export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput, targets: LinkTargets): void {
@@ -19,6 +20,8 @@ export function renderMarkdown({ root, rows }: ExportedTree, output: TextOutput,
 /** Callouts are written from what they were. */
 function relinkRow(row: DocumentRow, rootId: number, targets: LinkTargets): DocumentRow {
   if (!MAY_LINK.test(row.content) && !row.metadata?.includes('"rawContent"')) return row;
+  // To parse a text takes long.
+  if (!row.metadata?.includes(NAMES_FILES) && !targets.hasMovedPages) return row;
   const metadata = parseRecord(row.metadata) ?? {};
   const block = { rootId, metadata, content: row.content };
   const text = relinkText(block, (written) => targets.findInPlace(written, block));

@@ -53,6 +53,7 @@ export class LinkTargets {
   readonly #tempDb: ExportTempDatabase;
   #pages: ReadonlyMap<string, Page> | undefined;
   #places: ReadonlyMap<string, Page> | undefined;
+  #hasMovedPages: boolean | undefined;
   #from: (LinkingDocument & { readonly id: number | null | undefined }) | undefined;
 
   private constructor(tempDb: ExportTempDatabase) {
@@ -87,6 +88,14 @@ export class LinkTargets {
       ? this.#findPage(written, block.metadata, from)
       : this.#findPageAt(written.link, from);
     return page && this.#leadTo(page, written, from);
+  }
+
+  /** Otherwise, only links to files may have to change in notes that go back as they were. */
+  get hasMovedPages(): boolean {
+    this.#hasMovedPages ??= this.#tempDb
+      .execute<Page>(SELECT_PAGES)
+      .some(({ source, path }) => source.normalize("NFC") !== path);
+    return this.#hasMovedPages;
   }
 
   /** Of the page that a root has in a graph. Empty in other formats. */
