@@ -49,7 +49,7 @@ export function findOtherAccents(
   const required = listWords(tree).map((word) => new RegExp(patterns.get(word)!.source, "iu"));
   const respell = () =>
     replaceTerms(tree, (term) => {
-      const found = Array.from(spellings.get(term.text)!, (text) => ({ kind: "term", text }) as const);
+      const found = Array.from(spellings.get(term.text) ?? [], (text) => ({ kind: "term", text }) as const);
       return found.length > 0 ? join("any", keepsTyped ? [...found, term] : found) : term;
     });
 

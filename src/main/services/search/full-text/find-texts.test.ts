@@ -101,6 +101,7 @@ describe("a search that finds nothing as it was typed", () => {
     ["Munch", [1, 2, 3]],
     ["munchen herbst", [2]],
     ["munchen NOT herbst", [1]],
+    ['munchen "*" NOT ""', [1, 2]],
     ["munchen OR lodz", [1, 2, 6]],
     ['"reisefuhrer munchen"', [1]],
     ["hérbst", [2]],

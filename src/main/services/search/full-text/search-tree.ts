@@ -16,7 +16,10 @@ const TOKEN = /"(?<quoted>(?:[^"]|"")*)"\*?|(?<operator>AND|OR|NOT)/g;
 /** What an expression of quoted words with AND, OR and NOT between them looks for. It is read as FTS5 reads it. */
 export function readSearchTree(expression: string): SearchTree {
   const tokens = Array.from(expression.matchAll(TOKEN), ({ groups }) => groups!);
-  const readTerm = (quoted: string) => cutTerm(comparedText(quoted.replaceAll('""', '"')), tokens.length);
+  const readTerm = (quoted: string) => {
+    const text = comparedText(quoted.replaceAll('""', '"'));
+    return text === " " ? "" : cutTerm(text, tokens.length);
+  };
   let next = 0;
   const isNext = (operator?: string) => next < tokens.length && tokens[next]!.operator === operator;
 
@@ -94,6 +97,8 @@ export function join(kind: "all" | "any", parts: readonly SearchTree[]): SearchT
   const flat = parts.flatMap((part) => (part.kind === kind ? part.parts : [part]));
   // A pasted text repeats its words, and each would be looked up as often.
   const known = new Map(flat.map((part) => [part.kind === "term" ? part.text.toLowerCase() : part, part]));
+  // Quotation marks with nothing to look for between them.
+  if (known.size > 1) known.delete("");
   const distinct = [...known.values()];
   return distinct.length === 1 ? distinct[0]! : { kind, parts: distinct };
 }
