@@ -37,8 +37,9 @@ export function followEnds(eventBus: EventSource): Ends {
   return {
     async waitFor(id) {
       const end = await endOf(id).promise;
-      if (isRecord(end.error)) throw new Error(String(end.error.message || "No reason was given"));
-      return end;
+      if (!isRecord(end.error)) return end;
+      const kind = end.exportId ? "Export" : "Import";
+      throw new Error(String(end.error.message || `${kind} operation failed (unknown reason)`));
     },
     stop() {
       for (const unsubscribe of subscriptions) unsubscribe();

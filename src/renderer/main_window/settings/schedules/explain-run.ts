@@ -19,9 +19,6 @@ export function explainRun(reason: string): string {
   if (/^Import \S+ timed out/.test(reason)) {
     return "It took long, and went on by itself. How it ended stands under Imports.";
   }
-  // Earlier versions have noted it so.
-  const told = reason.replace(/^Import failed: /, "");
-  return told.startsWith("Update-mode import plans to delete")
-    ? MOST_IS_GONE
-    : explainBriefly(new Error(told));
+  if (reason.startsWith("Import failed: Update-mode import plans to delete")) return MOST_IS_GONE;
+  return explainBriefly(new Error(reason.replace(/^Import failed: /, "")));
 }

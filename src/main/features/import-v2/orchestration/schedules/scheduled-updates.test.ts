@@ -107,7 +107,7 @@ it("starts no second import while a long one goes on, and learns of its datastor
 it("goes on with the datastore of a first import that was cut off, as long as it is there", async () => {
   const first = fire();
   await end(ImportV2EventType.OPERATION_FAILED, "import-1", { error: { message: "Import cancelled" } });
-  expect(await first).toEqual({ success: false, error: "Import cancelled" });
+  expect(await first).toEqual({ success: false, error: "Import failed: Import cancelled" });
   expect(task?.actionInput).toMatchObject({ lastExecution: { success: false }, colour: "red" });
   datastores = ["import-1"];
   void fire();

@@ -115,7 +115,7 @@ export class ScheduledUpdates {
     const ends = bus && followEnds(bus);
     try {
       const [completion] = await Promise.all([
-        ends && rejectOnAbort(this.#closing.signal, () => ends.waitFor(importId)),
+        ends && rejectOnAbort(this.#closing.signal, () => ends.waitFor(importId).catch(nameFailure)),
         taskId && !knownDatastoreGuid && this.#noteFirstImport(taskId, record, importId),
       ]);
       const created = completion?.datastoreId;
@@ -197,4 +197,8 @@ export class ScheduledUpdates {
     this.#servedTimes.set(taskId, dueTime);
     return wasServed;
   }
+}
+
+function nameFailure(reason: unknown): never {
+  throw new Error(`Import failed: ${messageOf(reason)}`);
 }
