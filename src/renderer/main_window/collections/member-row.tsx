@@ -9,7 +9,7 @@ interface MemberRowProps {
   readonly id: string;
   readonly index: number;
   readonly count: number;
-  /** Missing until it has come. */
+  /** Missing until it has come. Null while its source is being deleted, which can take its time. */
   readonly member: Member | null | undefined;
   readonly isActive: boolean;
   /** Its text is open. */
@@ -39,12 +39,16 @@ export const MemberRow = memo(function MemberRow({ member, isActive, isCurrent, 
         row.isDragged && "opacity-40",
       )}
     >
-      {member ? (
+      {member && (
         <span className="relative -mr-1 flex min-w-0 flex-1 pr-1">
           <HitLines hit={member} />
           <RowMenuButton />
         </span>
-      ) : (
+      )}
+      {member === null && (
+        <span className="min-w-0 flex-1 truncate text-text-tertiary">Not in your vault any more</span>
+      )}
+      {member === undefined && (
         <span className="flex-1">
           <span className="block h-3 w-3/5 animate-pending rounded bg-surface-2" />
         </span>
