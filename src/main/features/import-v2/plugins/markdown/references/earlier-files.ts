@@ -8,7 +8,9 @@ export class EarlierFiles {
   readonly #source: EarlierSource | undefined;
   readonly #namesInICloud: ReadonlySet<string> | undefined;
   /** The blocks of a note come one after the other. */
-  #last: { readonly notePath: string; readonly files: Set<StoredFileOfBlock> } | undefined;
+  #last: { readonly notePath: string; readonly files: readonly StoredFileOfBlock[] } | undefined;
+  /** Older imports didn't tell by which link a text names a file, and another one may have the same name. */
+  readonly #links = new WeakMap<StoredFileOfBlock, string>();
 
   /** Without `namesInICloud`, only a piece of the source was chosen, and any file may lie beside that. */
   constructor(source: EarlierSource | undefined, namesInICloud?: ReadonlySet<string>) {
@@ -20,16 +22,16 @@ export class EarlierFiles {
     const name = nameInLink(link);
     if (!this.#source || this.#namesInICloud?.has(name) === false) return undefined;
     if (this.#last?.notePath !== notePath) {
-      this.#last = { notePath, files: new Set(this.#source.listStoredFiles(notePath)) };
+      this.#last = { notePath, files: this.#source.listStoredFiles(notePath) };
     }
-    const { files } = this.#last;
-    const named = [...files].filter(({ file: { entity_properties: known } }) =>
-      known?.asset_uri === undefined ? known?.filename === name : known.asset_uri === link,
-    );
+    const named = this.#last.files.filter((each) => {
+      const { asset_uri, filename } = each.file.entity_properties ?? {};
+      const known = asset_uri ?? this.#links.get(each);
+      return known === undefined ? filename === name : known === link;
+    });
     const found = named.find((each) => each.blockUid === blockUid) ?? named[0];
     if (!found) return undefined;
-    // Older imports didn't tell by which link a text names a file, and another one may have the same name.
-    if (found.file.entity_properties?.asset_uri === undefined) files.delete(found);
+    this.#links.set(found, link);
     this.#source.keepStoredFile(found.file, blockUid);
     return found.file;
   }
