@@ -62,7 +62,7 @@ class NotedFiles {
 
 /** Behind the name may stand a place within the file. */
 export function nameInLink(link: string): string {
-  const path = link.replace(/#.*$/s, "");
+  const path = link.replace(/#.*$/s, "").replaceAll("\\", "/");
   try {
     return posix.basename(decodeURIComponent(path));
   } catch {
