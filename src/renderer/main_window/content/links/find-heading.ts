@@ -8,12 +8,8 @@ const MOST_PAGES = 10;
 /** The heading that a link names, in the note that holds a text. When it is gone, the beginning of the note. */
 export async function findHeading(database: string, text: UiBlock, name: string): Promise<UiBlock> {
   const note = await findNoteAround(database, text);
-  const filters = [
-    { field: "metadata", operator: "contains", value: '"blockType":"heading"' },
-    { field: "idPath", operator: "contains", value: JSON.stringify(note.sourceUid) },
-  ];
-  const root = { id: note._id, topId: note.rootId ?? note._id };
-  const { blocks } = await findBlocks(database, root, filters, { pages: MOST_PAGES });
+  const filter = { field: "metadata", operator: "contains", value: '"blockType":"heading"' };
+  const { blocks } = await findBlocks(database, note._id, filter, { pages: MOST_PAGES });
   const headings = blocks.map(({ block }) => block);
   return headings[placeOfHeading(headings.map(readTitle), name)] ?? (await findBeginning(database, note));
 }

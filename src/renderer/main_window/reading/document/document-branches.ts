@@ -58,13 +58,13 @@ export class DocumentBranches {
   }
 
   async #readTurns(): Promise<readonly DocumentRow[]> {
-    const { rows, topId } = this.#reader.state.value!;
+    const { rows } = this.#reader.state.value!;
     const known = rows.filter((row) => row !== undefined);
     const turns = known.filter(({ depth }) => depth === 1);
     if (known.length === rows.length) return turns;
     // None may be known yet of who begins in the middle of a long answer.
     if (turns.length > 0 && turns.every(({ message }) => message === null)) return [];
-    const { blocks } = await findBlocks(this.#database, { id: this.#rootId, topId }, HAS_PARENT);
+    const { blocks } = await findBlocks(this.#database, this.#rootId, HAS_PARENT);
     return blocks.length > 0 ? await this.#reader.readTurns() : [];
   }
 

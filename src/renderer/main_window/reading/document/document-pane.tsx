@@ -43,15 +43,12 @@ export function DocumentPane({ document, state, vaultId, datastoreId }: Document
         }}
       >
         {pages && <PagesButton />}
-        {outline && (
-          <OutlineButton document={document} vaultId={vaultId} topId={state.topId} kind={outline} />
-        )}
+        {outline && <OutlineButton document={document} vaultId={vaultId} kind={outline} />}
       </DocumentToolbar>
       {find !== null && (
         <FindBar
           document={document}
           vaultId={vaultId}
-          topId={state.topId}
           input={findInput}
           text={find}
           onChange={setFind}

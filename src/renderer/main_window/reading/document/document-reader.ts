@@ -18,8 +18,6 @@ export interface DocumentState {
   readonly rows: LoadedRows;
   /** Of closed parts, by the id of the block that closes them. */
   readonly sizes: ReadonlyMap<number, number>;
-  /** The outermost block around the document; that of the document itself, mostly. */
-  readonly topId: number;
   /** Counts how often the places of the blocks have changed. */
   readonly edition: number;
   /** Changed since it was opened. */
@@ -136,7 +134,6 @@ export class DocumentReader {
     this.state.set({
       rows,
       sizes: isSame ? before.sizes : new Map(),
-      topId: blocks[0]?.root_id ?? Number(this.#rootId),
       edition: (before?.edition ?? 0) + Number(!isSame),
       isOutdated: false,
       error: null,

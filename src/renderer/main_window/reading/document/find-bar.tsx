@@ -10,7 +10,6 @@ import type { OpenDocument } from "./open-document.ts";
 interface FindBarProps {
   readonly document: OpenDocument;
   readonly vaultId: string;
-  readonly topId: number;
   readonly input: Ref<HTMLInputElement>;
   readonly text: string;
   readonly onChange: (text: string) => void;
@@ -18,13 +17,13 @@ interface FindBarProps {
 }
 
 /** Finds words in the whole document, also where it isn't drawn. */
-export function FindBar({ document, vaultId, topId, input, text, onChange, onClose }: FindBarProps) {
+export function FindBar({ document, vaultId, input, text, onChange, onClose }: FindBarProps) {
   const { rootId } = document;
   const wanted = useDeferredValue(text.trim());
   const [current, setCurrent] = useState<number | null>(null);
   const { data, error } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "find-in-document", rootId, wanted],
-    queryFn: () => findInDocument(vaultId, { id: rootId, topId }, wanted),
+    queryFn: () => findInDocument(vaultId, rootId, wanted),
     enabled: wanted !== "",
     placeholderData: keepPreviousData,
   });

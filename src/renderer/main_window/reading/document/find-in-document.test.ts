@@ -21,6 +21,6 @@ vi.mock("../../bridge/ask.ts", () => ({
 }));
 
 it("lists each text once, as the document is read, without what lies elsewhere", async () => {
-  const { blocks } = await findInDocument("vault", { id: 1, topId: 1 }, "boat");
+  const { blocks } = await findInDocument("vault", 1, "boat");
   expect(blocks.map(({ id }) => id)).toEqual([7, 2]);
 });

@@ -16,12 +16,6 @@ export interface FoundBlocks {
   readonly isCut: boolean;
 }
 
-/** A document, and the outermost block around it. */
-export interface DocumentRoot {
-  readonly id: number;
-  readonly topId: number;
-}
-
 type Placed = Pick<UiBlock, "_id" | "container" | "sequence">;
 
 /** No more are given at once. */
@@ -29,13 +23,9 @@ const PAGE_SIZE = 1000;
 const SORT_KEY_DIGITS = 10;
 
 /** The blocks of a document in which a search finds the text as one phrase, from top to bottom. */
-export async function findInDocument(
-  database: string,
-  root: DocumentRoot,
-  text: string,
-): Promise<FoundBlocks> {
+export async function findInDocument(database: string, rootId: number, text: string): Promise<FoundBlocks> {
   const filter = { field: "phrase", operator: "contains", value: text };
-  const { blocks, isCut } = await findBlocks(database, root, filter, { view: "document-find" });
+  const { blocks, isCut } = await findBlocks(database, rootId, filter, { view: "document-find" });
   const containers = new Set(blocks.map(({ block }) => block.container));
   // A turn says the same as its first block.
   return { blocks: blocks.filter(({ id, block }) => !(isTurn(block) && containers.has(id))), isCut };
@@ -44,11 +34,11 @@ export async function findInDocument(
 /** From top to bottom. */
 export async function findBlocks(
   database: string,
-  root: DocumentRoot,
-  filter: UiFilter | readonly UiFilter[],
+  rootId: number,
+  filter: UiFilter,
   { view, pages = 1 }: { readonly view?: string; readonly pages?: number } = {},
 ): Promise<FoundBlocks> {
-  const filters = [{ field: "within", operator: "eq", value: root.topId }, filter].flat();
+  const filters = [{ field: "within", operator: "eq", value: rootId }, filter];
   const data: UiBlock[] = [];
   let hasMore = true;
   for (let page = 0; page < pages && hasMore; page += 1) {
@@ -56,9 +46,9 @@ export async function findBlocks(
     data.push(...found.data);
     hasMore = found.hasMore;
   }
-  const around = await loadAround(database, data, root.id);
+  const around = await loadAround(database, data, rootId);
   const blocks = data.flatMap((block) => {
-    const key = keyOf(block, around, root.id);
+    const key = keyOf(block, around, rootId);
     return key === null ? [] : { id: block._id, key, block };
   });
   return { blocks: blocks.sort((one, other) => (one.key < other.key ? -1 : 1)), isCut: hasMore };

@@ -17,7 +17,6 @@ import { type OutlineEntry, type OutlineKind, readOutline } from "./outline.ts";
 interface OutlineProps {
   readonly document: OpenDocument;
   readonly vaultId: string;
-  readonly topId: number;
   readonly kind: OutlineKind;
 }
 
@@ -51,11 +50,11 @@ export function OutlineButton(props: OutlineProps) {
   );
 }
 
-function Outline({ document, vaultId, topId, kind, onClose }: OutlineProps & { onClose: () => void }) {
+function Outline({ document, vaultId, kind, onClose }: OutlineProps & { onClose: () => void }) {
   const path = useStore(document.branches.path);
   const { data, error, refetch } = useQuery({
     queryKey: [QueryFamily.CONTENT, vaultId, "outline", document.rootId],
-    queryFn: () => readOutline(vaultId, { id: document.rootId, topId }, kind),
+    queryFn: () => readOutline(vaultId, document.rootId, kind),
   });
   if (error) {
     return <Problem what="The contents could not be read." error={error} onRetry={() => void refetch()} />;

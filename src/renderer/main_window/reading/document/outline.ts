@@ -1,5 +1,5 @@
 import type { LoadedRows } from "./arrange-rows.ts";
-import { type DocumentRoot, findBlocks } from "./find-in-document.ts";
+import { findBlocks } from "./find-in-document.ts";
 
 export interface OutlineEntry {
   readonly id: number;
@@ -27,12 +27,12 @@ export function outlineKindOf(rows: LoadedRows): OutlineKind | null {
 
 export async function readOutline(
   database: string,
-  root: DocumentRoot,
+  rootId: number,
   kind: OutlineKind,
 ): Promise<OutlineEntry[]> {
   const value = kind === "questions" ? QUESTION : HEADING;
   const filter = { field: "metadata", operator: "contains", value };
-  const { blocks } = await findBlocks(database, root, filter, { pages: MOST_PAGES });
+  const { blocks } = await findBlocks(database, rootId, filter, { pages: MOST_PAGES });
   return blocks
     .filter(({ block: { metadata } }) => kind === "headings" || isSaidByUser(metadata))
     .map(({ id, key, block }) => ({
