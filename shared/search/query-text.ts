@@ -5,11 +5,13 @@ const PARTS = /"[^"]*"?|\S+/g;
  * only capitals exclude. And while a phrase is being typed, its second quotation mark is still missing.
  */
 export function toQuery(typed: string): string {
-  const closed = typed.replace(/(?<=^|\s)"[^"]*$/, (phrase) => (phrase.length > 1 ? `${phrase}"` : ""));
-  return partsOf(closed)
-    .map((part) => (part === "not" ? '"not"' : part))
+  return partsOf(typed)
+    .map((part) => (part === "not" ? '"not"' : closePhrase(part)))
     .join(" ");
 }
+
+const closePhrase = (part: string): string =>
+  part === '"' ? "" : part.replace(/^"[^"]+$/, (phrase) => `${phrase}"`);
 
 /** Words, and phrases with their quotation marks. */
 export const partsOf = (text: string): string[] => text.match(PARTS) ?? [];

@@ -8,6 +8,7 @@ it.each([
   ['"do not" cats', '"do not" cats'],
   ['cats "old so', 'cats "old so"'],
   ['cats "', "cats "],
+  ['"the old " cats', '"the old " cats'],
   ['a 12" pipe', 'a 12" pipe'],
 ])("asks for %s as %s", (typed, query) => expect(toQuery(typed).trim()).toBe(query.trim()));
 
