@@ -218,8 +218,9 @@ function rank(
   return rankPhrase(db, search, ids, matchCount) ?? db.all(query.compile(db.compose));
 }
 
-function isMatch({ expression }: BlockSearch): SqlCondition {
-  return sql`fts_block MATCH ${expression}`;
+function isMatch({ expression, ids }: BlockSearch): SqlCondition {
+  const isBetween = ids ? sql`AND fts_block.rowid BETWEEN ${ids.first} AND ${ids.last}` : sql``;
+  return sql`fts_block MATCH ${expression} ${isBetween}`;
 }
 
 /** To sort what common words find takes long enough that somebody may type on. */
@@ -229,11 +230,10 @@ function isWantedMatch({ raw }: QueryConnection, search: BlockSearch): SqlCondit
 
 /** For a row of the index. */
 export function isInScope(search: Omit<BlockSearch, "expression">): MaybeCondition {
-  const { scope, ids, isByDatastore } = search;
+  const { scope, isByDatastore } = search;
   // The index spares a look at each block.
   const blocks = isByDatastore ? sql`block INDEXED BY idx_block_datastore` : sql`block`;
   return allOf([
-    ids && sql<never>`fts_block.rowid BETWEEN ${ids.first} AND ${ids.last}`,
     scope && sql<never>`EXISTS (SELECT 1 FROM ${blocks} WHERE block._id = fts_block.rowid AND ${scope})`,
     isFindable(search, sql.ref("fts_block.rowid")),
   ]);
