@@ -34,6 +34,7 @@ const CLOSENESS_MS = [HOUR_MS, DAY_MS, 7 * DAY_MS, 30 * DAY_MS, 365 * DAY_MS];
 /** To look at the texts of an entry takes about as long as to read so many finds of the index. */
 const FINDS_PER_ENTRY = 50;
 const MOST_NEAR_WORDS = 5;
+const NO_PASSAGES: ClosestPassages = { passages: [], spreadMs: 0, latest: 0 };
 /** Blocks with such a word are no find without another one. */
 const COMMON_FREQUENCY = 20_000;
 
@@ -59,23 +60,29 @@ export function findEntryMatches(
   }
   const all = allBitsOf(lists.length);
   const found = readHeldWords(db, search, lists, entries!).flatMap((held) => {
-    const isFoundAlready = held.some(({ words, isFind }) => isFind && words === all);
-    const closest = isFoundAlready ? undefined : findClosestPassages(held, all);
+    const isFoundAlready = held.some((passage) => isWhole(passage, all));
+    const closest = isFoundAlready ? NO_PASSAGES : findClosestPassages(held, all);
     return closest ? { ...closest, others: listOthersBelowTitle(held, closest, all) } : [];
   });
   const ordered = found.toSorted(compareCloseness);
   return [...ordered.flatMap(listIds), ...ordered.flatMap(({ others }) => others)];
 }
 
-/** Somebody who types "anna cinema" means all that was said of it in the chat with Anna. The newest comes first. */
+/** What is found by itself, without the rest of its entry. */
+const isWhole = ({ words, isFind }: WordsInPassage, all: number): boolean => isFind && words === all;
+
+/**
+ * Somebody who types "anna cinema" means all that was said of it in the chat with Anna, not only by her. The newest comes
+ * first.
+ */
 function listOthersBelowTitle(
   held: readonly WordsInPassage[],
   { passages }: ClosestPassages,
   words: number,
 ): number[] {
   const title = held.find(({ isTitle }) => isTitle);
-  if (!title) return [];
-  const chosen = new Set(passages);
+  if (!title || isWhole(title, words)) return [];
+  const chosen = new Set([...passages, ...held.filter((passage) => isWhole(passage, words))]);
   return held
     .filter((passage) => passage.isFind && (passage.words | title.words) === words && !chosen.has(passage))
     .toSorted((one, other) => other.time - one.time)

@@ -114,6 +114,9 @@ describe("a search for words that stand in several passages", () => {
       "A cinema",
       "Cinema?",
     ]);
+    addEntry(vault, "Bea", [said("Opera? Bea", 900), said("The opera, yes", 901), said("Bea", 902)]);
+    addEntry(vault, "Bea’s opera", ["The opera"]);
+    expect(find(vault, "bea opera").toSorted()).toEqual(["Bea’s opera", "Opera? Bea", "The opera, yes"]);
   });
 
   it("finds what was written in a time together with its title, which may be older", () => {
