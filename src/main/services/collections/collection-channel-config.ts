@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { CollectionEventType, CollectionIpcChannel } from "../../../../shared/channels/collections.ts";
+import { ExportEventType } from "../../../../shared/channels/export.ts";
 import type {
   AddBlockRequest,
   AddBlocksRequest,
@@ -48,6 +49,7 @@ const EVENTS_FOR_THE_WINDOW = [
   CollectionEventType.COLLECTION_REORDERED,
   CollectionEventType.PROJECT_LINKED,
   CollectionEventType.PROJECT_UNLINKED,
+  ExportEventType.PROGRESS,
 ] as const;
 
 /** Requests are checked where they are answered, so that the window hears what is wrong with them. */

@@ -1,4 +1,5 @@
 import { CollectionEventType } from "../../../../shared/channels/collections.ts";
+import { ExportEventType } from "../../../../shared/channels/export.ts";
 import type { CentralEventBus } from "../../core/event-bus/central-event-bus.ts";
 import type { NamedLogger } from "../../core/logging/named-logger.ts";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
@@ -83,6 +84,7 @@ export class CollectionSubsystem extends SubSystemBaseClass<typeof collectionCha
     });
     return createMaterializeAction({
       materializeRunner,
+      tellProgress: (exportId, percent) => this.publish(ExportEventType.PROGRESS, { exportId, percent }),
       createResolver: (vaultId, invocation) =>
         new SourceResolver({
           threads,

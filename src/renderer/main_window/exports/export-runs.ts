@@ -85,7 +85,7 @@ export function awaitExport(id: string, name: string): void {
   changeExport(id, { name });
 }
 
-/** Shows work whose progress nobody tells. */
+/** Shows one whose beginning and end the main part tells nobody but its caller. */
 export function noteExport(run: ExportRun, stop?: () => void): void {
   if (stop) stops.set(run.id, stop);
   remembering.set((runs) => [run, ...runs.filter(({ id }) => id !== run.id)].slice(0, KEPT_RUNS));

@@ -63,7 +63,8 @@ export function exportSeveral({ name, selectors }: OfSeveral, vaultId: string, p
   const run = { id, vaultId, name, isOfSeveral: true, state: "running", startedAt: Date.now() } as const;
   noteExport(run, () => control.abort());
   awaitExport(id, name);
-  const input = { vaultId, selectors, outputPath: path, options: { label: name, ...FOR_PEOPLE } };
+  const options = { label: name, ...FOR_PEOPLE };
+  const input = { vaultId, selectors, outputPath: path, exportId: id, options };
   runAction<MaterializeOutput>("export.materialize", input, control.signal)
     .then(describe, (error: unknown) => fail(explainBriefly(error)))
     .then((end) =>

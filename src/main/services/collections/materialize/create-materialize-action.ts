@@ -19,12 +19,14 @@ interface MaterializeParts {
   readonly materializeRunner: Pick<MaterializeRunner, "run">;
   /** For what the caller may read. */
   readonly createResolver: (vaultId: string, invocation: ActionInvocationContext) => SourceResolver;
+  readonly tellProgress: (exportId: string, percent: number) => void;
 }
 
 const InputSchema = z.object({
   vaultId: z.string().min(1),
   selectors: z.array(exportSelectorSchema),
   outputPath: z.string().min(1),
+  exportId: z.string().optional().describe("By which its progress is told, if somebody wants to know"),
   options: exportOptionsSchema
     .pick({ documentPer: true, markdownProjection: true })
     .extend({ label: z.string().optional() })
@@ -78,9 +80,9 @@ export function createMaterializeAction(parts: MaterializeParts): ActionDefiniti
 }
 
 async function materialize(
-  { vaultId, selectors, outputPath, options: { label, ...options } = {} }: Input,
+  { vaultId, selectors, outputPath, exportId, options: { label, ...options } = {} }: Input,
   invocation: ActionInvocationContext,
-  { materializeRunner, createResolver }: MaterializeParts,
+  { materializeRunner, createResolver, tellProgress }: MaterializeParts,
 ): Promise<MaterializeOutput> {
   const { logger, abortSignal: signal } = invocation;
   const { actorId } = invocation.ctx;
@@ -104,7 +106,8 @@ async function materialize(
       logger.warn("export.materialize: all sources denied — failing closed", details);
       return { success: false, error: "all-sources-denied", accounting };
     }
-    const request = { outputPath, options, actorId, resolvedSet, identity, running, signal };
+    const onProgress = (percent: number) => void (exportId && tellProgress(exportId, percent));
+    const request = { outputPath, options, actorId, resolvedSet, identity, running, onProgress, signal };
     const written = await materializeRunner.run(vaultId, request);
     const { folderPath: rootPath, datastoreCount: partitions } = written;
     const { blockCount, documentCount, tombstoneCount, missingDocuments, missingFiles } = written;

@@ -11,9 +11,11 @@ export interface SnapshotPartition {
   readonly datastoreName: string;
   /** All of it unless some are named. */
   readonly blockIds?: readonly number[];
+  /** How many blocks there are to write, as far as that is known before: large sources take longer. */
+  readonly size: number;
 }
 
-export interface WrittenPartition extends Omit<SnapshotPartition, "blockIds"> {
+export interface WrittenPartition extends Omit<SnapshotPartition, "blockIds" | "size"> {
   /** The export's folder, in the snapshot's. */
   readonly folder: string;
   readonly blockCount: number;
@@ -44,9 +46,14 @@ function snapshotPartitions(vault: QueryConnection, inventoryJson: string): Snap
     if (typeof datastoreId !== "number" || !found) throw new Error(`Datastore not found: ${datastoreId}`);
     const datastore = { datastoreId, datastoreGuid: found.guid, datastoreName: nameSource(found.name) };
     const isWhole = items.some(({ blockId }) => blockId === undefined);
-    return isWhole ? datastore : { ...datastore, blockIds: items.map(({ blockId }) => blockId!) };
+    return isWhole
+      ? { ...datastore, size: countBlocks(vault, datastoreId) }
+      : { ...datastore, size: items.length, blockIds: items.map(({ blockId }) => blockId!) };
   });
 }
+
+const countBlocks = (vault: QueryConnection, datastoreId: number): number =>
+  vault.get<{ count: number }>("SELECT count(*) AS count FROM block WHERE datastore = ?", datastoreId)!.count;
 
 function snapshotManifest(
   _vault: QueryConnection,

@@ -27,6 +27,8 @@ export interface MaterializeRequest {
   readonly identity: SelectionIdentity;
   /** Gets to know the sources. */
   readonly running: RunningExport;
+  /** Hears how much is written, from 0 to 100. */
+  readonly onProgress: (percent: number) => void;
   readonly signal?: AbortSignal | undefined;
 }
 
@@ -102,10 +104,15 @@ export class MaterializeRunner {
     const { vault, identity, actorId, materializedAt, signal } = run;
     const { projectionSources: _, ...sources } = run.resolvedSet;
     const partitions: WrittenPartition[] = [];
+    const total = run.partitions.reduce((sum, { size }) => sum + size, 0) || 1;
+    let done = 0;
     for (const partition of run.partitions) {
       signal?.throwIfAborted();
-      const written = await this.#export(run, partition, staging);
+      const { size } = partition;
+      const onProgress = (percent: number) => run.onProgress((100 * done + percent * size) / total);
+      const written = await this.#export({ ...run, onProgress }, partition, staging);
       if (written) partitions.push(written);
+      done += size;
     }
     if (partitions.length === 0) throw nothingToExport();
     const parts = { identity, materializedAt, actorId, partitions, sources };
@@ -132,8 +139,8 @@ export class MaterializeRunner {
 
   /** Nothing for a datastore of which nothing can be written: its entries may have gone meanwhile. */
   async #export(
-    { vault, options, signal }: MaterializeRequest & { readonly vault: UserVault },
-    { blockIds, ...datastore }: SnapshotPartition,
+    { vault, options, signal, onProgress }: MaterializeRequest & { readonly vault: UserVault },
+    { blockIds, size: _, ...datastore }: SnapshotPartition,
     { tempDir: stagingDir, targetDir }: SnapshotStaging,
   ): Promise<WrittenPartition | undefined> {
     const { datastoreGuid, datastoreName } = datastore;
@@ -144,6 +151,7 @@ export class MaterializeRunner {
       tempDir: join(tmpdir(), "kestrune-exports"),
       appVersion: this.#parts.appVersion,
       createLogger: () => createStageLogger(this.#parts.logger, "export"),
+      onProgress: (_exportId, percent) => onProgress(percent),
     });
     const exportId = randomUUID();
     const cancel = () => service.cancel(exportId);

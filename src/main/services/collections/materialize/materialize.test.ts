@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, realpathSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, onTestFinished, vi } from "vitest";
+import { ExportEventType } from "../../../../../shared/channels/export.ts";
 import type { ExportSelector } from "../../../../../shared/exports/export-selector.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
@@ -30,7 +31,7 @@ async function startWithEntries() {
     ...started,
     outputPath,
     async materialize(selectors: readonly ExportSelector[], label?: string) {
-      const input = { vaultId: VAULT, selectors, outputPath, options: { label } };
+      const input = { vaultId: VAULT, selectors, outputPath, exportId: "export-1", options: { label } };
       const result = await actions.invoke("export.materialize", input, user, { surface: "in-app" });
       return (result.success ? result.data : result.error) as { rootPath: string };
     },
@@ -83,7 +84,7 @@ it("calls the documents of a project by its name, as people know it", { timeout:
 it("writes sources as a whole, and everything with what was written in projects", {
   timeout: 30_000,
 }, async () => {
-  const { addDatastore, materialize, notes, vault } = await startWithEntries();
+  const { addDatastore, events, materialize, notes, vault } = await startWithEntries();
   createView(vault, createProjectRows(vault, { name: "Trip" }), "Packing", "p");
   addDatastore({ name: "Empty" });
   addDatastore({ name: "Former", status: "deleting" });
@@ -94,6 +95,12 @@ it("writes sources as a whole, and everything with what was written in projects"
     );
   };
   expect(await listFolders()).toEqual(["Mail", "Notes", "Trip"]);
+  const told = events
+    .filter(([type]) => type === ExportEventType.PROGRESS)
+    .map(([, data]) => Number(data.percent));
+  expect(told.length).toBeGreaterThan(3);
+  expect(told).toEqual(told.toSorted((one, other) => one - other));
+  expect(told.at(-1)).toBe(100);
   expect(await listFolders([notes])).toEqual(["Notes"]);
 });
 
