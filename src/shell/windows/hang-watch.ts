@@ -44,7 +44,14 @@ export class HangWatch {
       this.#wasStopped = false;
       this.#ask();
     } else if (this.#options.isExcused()) this.#looksInVain = 0;
-    else if (++this.#looksInVain === PATIENCE_LOOKS) this.#stopScript();
+    else void this.#count();
+  }
+
+  /** Only once all has been read that the page has sent: behind a large file, its answer may come much later. */
+  async #count(): Promise<void> {
+    // This one the browser answers itself, whatever the page does, and in its turn.
+    await this.#options.session.send("Target.getTargetInfo", undefined, { timeout: 0 }).catch(() => {});
+    if (this.#awaitsAnswer && ++this.#looksInVain === PATIENCE_LOOKS) this.#stopScript();
   }
 
   #ask(): void {
