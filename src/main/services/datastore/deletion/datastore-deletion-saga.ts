@@ -19,6 +19,7 @@ import { VaultWorker } from "../../../database/worker/vault-worker.ts";
 import { writeWithoutStalling } from "../../../database/write-without-stalling.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import { separateClosedTexts } from "../../augmentation/texts/separate-closed-texts.ts";
+import { findExportObstacle } from "../../export/runs/running-exports.ts";
 import { getVaultCommitGate } from "../../vault/write-gate/get-vault-commit-gate.ts";
 import type { DatastoreInfo } from "../datastore-records.ts";
 import type { DeleteDatastoreResponse } from "../datastore-requests.ts";
@@ -306,7 +307,12 @@ export class DatastoreDeletionSaga {
     const counts = { blockCount, rootBlockCount, entryCount };
     const isHidden = await writeWithoutStalling(
       () => api.vault(vaultId),
-      (vault) => markDatastore(vault, { _id, guid }, deleteFiles, counts),
+      (vault) => {
+        // It may have begun while an import kept the deletion waiting. From now on, none finds the datastore.
+        const obstacle = findExportObstacle(vaultId, guid);
+        if (obstacle) throw new Error(obstacle);
+        return markDatastore(vault, { _id, guid }, deleteFiles, counts);
+      },
     );
     if (isHidden) this.#announceHidden(vaultId, _id);
   }

@@ -16,6 +16,7 @@ import {
 } from "../../../database/vault/kept-datastore-folders.ts";
 import { addRow } from "../../../database/vault/testing/temp-vault.ts";
 import { tempFolder } from "../../../libs/testing/temp-folder.ts";
+import { wait } from "../../../libs/wait.ts";
 import { loadBlocksForHydration } from "../../augmentation/texts/hydration/load-blocks-for-hydration.ts";
 import { writeAugmentationBlocks } from "../../augmentation/texts/write-augmentation-blocks.ts";
 import { noteRunningExport } from "../../export/runs/running-exports.ts";
@@ -331,6 +332,21 @@ describe("the deletion of a datastore", { timeout: 60_000 }, () => {
     expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "active" });
     end();
     expect(await remove(LETTERS)).toMatchObject({ success: true });
+  });
+
+  it("is refused if an export begins while the deletion waits for an import", async () => {
+    const { vault, remove } = await open();
+    const importing = new Database(vault.raw.name);
+    onTestFinished(() => void importing.close());
+    importing.exec("BEGIN IMMEDIATE");
+    const removal = remove(LETTERS);
+    await wait(300);
+    const sources = [{ datastoreGuid: "letters", datastoreName: "Letters" }];
+    onTestFinished(noteRunningExport({ vaultId: VAULT, name: "Letters", sources }));
+    importing.exec("COMMIT");
+    const error = expect.stringContaining("is being exported");
+    expect(await removal).toMatchObject({ success: false, error });
+    expect(vault.get("SELECT status FROM datastore WHERE _id = ?", LETTERS)).toEqual({ status: "active" });
   });
 
   it("ends the datastore's schedules, but waits for none", async () => {
