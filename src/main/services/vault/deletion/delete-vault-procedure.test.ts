@@ -555,6 +555,16 @@ it("refuses while something of the vault is exported", async () => {
   const error = "The source “Notes” is being exported. Wait until that is done, or cancel it.";
   expect(await subsystem.handleDeleteVault(wish)).toMatchObject({ success: false, error });
   end();
+
+  // One that begins while an import is waited for.
+  const gate = getVaultCommitGate();
+  await gate.acquire(vaultId, "manual");
+  const deletion = subsystem.handleDeleteVault(wish);
+  await vi.waitFor(() => expect(gate.waitingCount(vaultId)).toBe(1));
+  const endLate = noteRunningExport({ vaultId, name: "To keep", sources });
+  gate.release(vaultId);
+  expect(await deletion).toMatchObject({ success: false, error });
+  endLate();
   expect(await subsystem.handleDeleteVault(wish)).toMatchObject({ success: true });
 });
 

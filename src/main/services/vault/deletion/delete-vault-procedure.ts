@@ -165,6 +165,9 @@ class VaultDeletion {
   }
 
   async #deleteData(databasePath: string, dataPath: string | undefined): Promise<void> {
+    // It may have begun while an import was waited for.
+    const obstacle = findExportObstacle(this.#vaultId);
+    if (obstacle) throw new DeletionRefusal(obstacle);
     // Which files are whose is known only as long as there is a database.
     if (this.#deleteFiles && dataPath) await this.#findFiles(dataPath);
     if (!this.#deleteFiles) await this.#keepFiles(dataPath);
