@@ -133,3 +133,18 @@ it("has a text only once of which the vault takes the beginning after the window
   for (const [key, draft] of kept) drafts.set(key, draft);
   expect(textOf(await openSession())).toBe("one\ntwo and more");
 });
+
+it("keeps what is written while it saves until the vault has that, too", async () => {
+  const session = await openSession();
+  const { promise: unlocked, resolve: unlock } = Promise.withResolvers<void>();
+  vault.lock = unlocked;
+  type(session, 1, " and");
+  await vi.advanceTimersByTimeAsync(2000);
+  type(session, 1, " more");
+  await vi.advanceTimersByTimeAsync(400);
+  vault.lock = new Promise(() => {});
+  unlock();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(storedTexts()).toEqual(["one", "two and"]);
+  expect([session.isSaved, drafts.size]).toEqual([false, 1]);
+});

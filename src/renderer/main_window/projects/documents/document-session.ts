@@ -158,8 +158,8 @@ export class DocumentSession {
     await this.#inTurn(async () => {
       const late = setTimeout(() => void this.#keepDraft(), LATEST_SAVE_MS);
       try {
-        await this.#store();
-        if (!this.#timer) await this.#settle();
+        const stored = await this.#store();
+        if (this.writing.value.lines === stored) await this.#settle();
       } catch (problem) {
         this.#tell(problem);
         await this.#keepDraft();
@@ -196,9 +196,11 @@ export class DocumentSession {
     this.#timer = setTimeout(() => void this.save(), Math.max(0, Math.min(SAVED_AFTER_MS, rest)));
   }
 
-  async #store(): Promise<void> {
-    const rows = toParagraphs(this.writing.value.lines, this.#stored);
-    if (areSame(rows, this.#stored)) return;
+  /** Answers what the vault has now. More may have been written meanwhile. */
+  async #store(): Promise<readonly Line[]> {
+    const { lines } = this.writing.value;
+    const rows = toParagraphs(lines, this.#stored);
+    if (areSame(rows, this.#stored)) return lines;
     const stored = new Set(this.#stored);
     const request: ReplaceDocumentContentRequest = {
       ...this.document,
@@ -216,10 +218,11 @@ export class DocumentSession {
       });
       this.#stored = rows;
       this.#lastSave = Date.now();
+      return lines;
     } catch (error) {
       if (!(error instanceof Error) || error.message !== DOCUMENT_HAS_CHANGED) throw error;
       await this.#read();
-      await this.#store();
+      return this.#store();
     }
   }
 
