@@ -35,7 +35,8 @@ export function VanishedRow({ id, item, member, isActive, onAddAgain }: Vanished
           {member ? textOf(member.document.title) : "Not in your vault any more"}
         </span>
         <span className="block truncate text-xs">
-          {member ? "Is in your vault again" : `Added ${formatDay(item.addedAt)}`}
+          {/* Another source may have an entry of the same name. */}
+          {member ? `Is in your vault again, in “${member.sourceName}”` : `Added ${formatDay(item.addedAt)}`}
         </span>
       </span>
       {member && (
