@@ -5,6 +5,7 @@ import { posix } from "node:path";
  * case, and by name alone. All paths begin in the folder, and nothing outside of it can be found.
  */
 export class FolderIndex {
+  readonly #all: ReadonlySet<string>;
   /** As their files are called. */
   readonly #paths = new Map<string, string>();
   /** By the last part. */
@@ -12,15 +13,18 @@ export class FolderIndex {
   /** Many notes refer to the same few by name, of which a folder may hold thousands: "README". */
   readonly #nearest = new Map<string, string | undefined>();
 
-  /** Where two paths differ only by the case, the first one is found. */
+  /** Where two paths differ only by the case, the first one is found, unless a link has the other to the letter. */
   constructor(paths: Iterable<string>) {
-    for (const path of paths) this.#add(path);
+    this.#all = new Set(paths);
+    for (const path of this.#all) this.#add(path);
   }
 
   find(link: string, notePath: string): string | undefined {
     const folder = posix.dirname(toKey(notePath));
     for (const written of readingsOf(link)) {
       if (written === "") return notePath;
+      const exact = posix.join(posix.dirname(notePath), written);
+      if (this.#all.has(exact)) return exact;
       const wanted = toKey(written);
       const fromTop = posix.join("/", wanted).slice(1);
       const path = this.#at(posix.join(folder, wanted)) ?? this.#at(fromTop) ?? this.#findNearest(fromTop);
