@@ -19,8 +19,8 @@ export interface LocalServerModelTraits {
 
 const CAPABILITIES: readonly ModelCapability[] = ["freeform", "structured", "tools"];
 
-/** What the assistant's instructions, its most important tools and a short question take. */
-const LEAST_PROMPT_TOKENS = 3000;
+/** What the assistant's instructions, its most important tools, a short question and the answer of one tool take. */
+const LEAST_PROMPT_TOKENS = 3300;
 const FEWEST_ATTACHMENT_TOKENS = 200;
 
 /** The same model, loaded with another context. */
