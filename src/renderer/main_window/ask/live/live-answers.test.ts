@@ -63,6 +63,19 @@ it("says that an answer has failed, also right after its last words", () => {
   expect(store.value.get("run-1")).toMatchObject({ state: "failed", error: { message: "Lost" } });
 });
 
+it("keeps the reason of a failure that came while the window read what is open", async () => {
+  const answers = new LiveAnswers();
+  const chat = { executionId: "run-1", threadId: "thread-1", status: "running" as const, prompt: "Who?" };
+  const error = { message: "Too long" };
+  answers.begin(chat);
+  await answers.read(async () => {
+    answers.hear(StreamRendererChannel.AGENT_ERROR, { ...EXECUTION, error });
+    return [{ ...chat, createdAt: 1, parts: [] }];
+  });
+  await answers.read(async () => []);
+  expect(answers.store.value.get("run-1")).toMatchObject({ state: "failed", error });
+});
+
 it("knows that an answer is done whose second attempt ended before it was drawn", () => {
   let draw = () => {};
   const answers = new LiveAnswers((show) => {

@@ -136,12 +136,23 @@ export class LiveAnswers {
   }
 
   #take(chats: readonly OpenAnswer[], followed: LiveAnswersById): void {
-    for (const chat of chats) if (!this.#forgotten.has(chat.executionId)) this.#takeOne(chat);
+    for (const chat of chats) {
+      const { executionId } = chat;
+      const isGone = this.#forgotten.has(executionId) || this.#hasEndedSince(followed, executionId);
+      if (!isGone) this.#takeOne(chat);
+    }
     const listed = new Set(chats.map(({ executionId }) => executionId));
     for (const executionId of followed.keys()) {
       const answer = this.#find(executionId);
       if (answer && isOpen(answer) && !listed.has(executionId)) this.end(executionId, "done");
     }
+  }
+
+  /** What was open when the list was made may have ended before it came. One that is tried again is in the next list, too. */
+  #hasEndedSince(followed: LiveAnswersById, executionId: string): boolean {
+    const before = followed.get(executionId);
+    const now = this.#find(executionId);
+    return now !== undefined && !isOpen(now) && (before === undefined || isOpen(before));
   }
 
   hear(channel: string, payload: StreamPayload): void {
