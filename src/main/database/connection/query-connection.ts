@@ -35,6 +35,18 @@ export class QueryConnection<Tables = AnyTables> {
     }
   }
 
+  /** The only column of what the query finds: of many rows, this takes far less memory. */
+  values<Value>({ sql, parameters }: CompiledQuery): Value[] {
+    try {
+      return this.raw
+        .prepare<unknown[], Value>(sql)
+        .pluck()
+        .all(...parameters);
+    } catch (error) {
+      throw nameFaultyFile(error, this.raw.name);
+    }
+  }
+
   /** For blocks and whatever else can be large: the first page of what the query finds. */
   page<Row extends object>(sql: string, ...parameters: unknown[]): Row[] {
     try {

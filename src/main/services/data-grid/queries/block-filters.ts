@@ -242,7 +242,7 @@ const buildSearch = ({ condition, search }: FilterParts): MaybeCondition =>
   (search && toCondition(search)) ?? condition;
 
 const toCondition = ({ ids, condition }: TextSearch): MaybeCondition =>
-  ids ? isAmong("block._id", ids) : condition;
+  condition ?? (ids && isAmong("block._id", ids));
 
 function buildTextIndexCondition(lookups: readonly TextLookup[]): MaybeCondition {
   const expression = lookups.flatMap((lookup) => lookup.expression ?? []).join(" AND ");

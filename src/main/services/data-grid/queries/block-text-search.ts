@@ -40,7 +40,8 @@ export function buildTextSearch(
   const found = sql<{ _id: number }>`SELECT rowid AS _id FROM fts_block WHERE fts_block MATCH ${expression}`;
   const few = listFewBlocks(db, found);
   const isFound = few ? isAmong("block._id", few) : sql<never>`block._id IN (${found})`;
-  if (operator === "contains") return few ? { ids: few } : { condition: isFound, lookup: { expression } };
+  if (operator === "contains")
+    return few ? { ids: few, condition: isFound } : { condition: isFound, lookup: { expression } };
   const condition = allOf([isFound, passes]);
   return few ? { ids: listFewBlocks(db, sql`SELECT _id FROM block ${where(condition)}`) } : { condition };
 }

@@ -10,7 +10,6 @@ export function listFewBlocks(
   select: RawBuilder<{ _id: number }>,
 ): readonly number[] | undefined {
   const query = sql`${select} LIMIT ${LONGEST_LIST + 1}`.compile(db.compose);
-  const read = db.raw.prepare<unknown[], number>(query.sql).pluck();
-  const ids = remember(db, query, () => read.all(...query.parameters));
+  const ids = remember(db, query, () => db.values<number>(query));
   return ids.length > LONGEST_LIST ? undefined : ids;
 }

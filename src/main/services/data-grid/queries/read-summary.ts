@@ -37,20 +37,28 @@ export function remember<Row>(
   const summaries = findSummaries(db);
   const key = keyOf(query);
   const remembered = summaries.rows.get(key) as readonly Row[] | undefined;
-  if (remembered) return remembered;
-  const rows = read();
+  const rows = remembered ?? read();
+  if (!remembered) summaries.rowCount += rows.length;
+  // The last one used stands last.
+  summaries.rows.delete(key);
   summaries.rows.set(key, rows);
-  summaries.rowCount += rows.length;
-  if (summaries.rows.size > MAX_KNOWN || summaries.rowCount > MAX_KNOWN_ROWS) known.delete(db);
+  forgetOldest(summaries);
   return rows;
+}
+
+function forgetOldest(summaries: Summaries): void {
+  for (const [key, { length }] of summaries.rows) {
+    if (summaries.rows.size <= MAX_KNOWN && summaries.rowCount <= MAX_KNOWN_ROWS) return;
+    summaries.rows.delete(key);
+    summaries.rowCount -= length;
+  }
 }
 
 /** As `readSummary`, for the ids of any number of blocks. Only the last of these lists is remembered. */
 export function readAllIds(db: QueryConnection, query: CompiledQuery<{ _id: number }>): Float64Array {
   const remembered = findRememberedIds(db, query);
   if (remembered) return remembered;
-  const read = db.raw.prepare<unknown[], number>(query.sql).pluck();
-  const ids = Float64Array.from(read.all(...query.parameters));
+  const ids = Float64Array.from(db.values<number>(query));
   if (db.raw.readonly) findSummaries(db).list = { key: keyOf(query), ids };
   return ids;
 }
