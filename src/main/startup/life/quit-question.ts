@@ -67,6 +67,7 @@ async function describe({ kind, name }: UnfinishedWork): Promise<string> {
 function explain(work: readonly string[], condition: string): string {
   const [first, second] = work;
   if (work.length === 1) return `The ${first} is still running. ${condition}, it has to begin again.`;
-  const others = work.length === 2 ? `the ${second}` : `${work.length - 1} other tasks`;
+  const other = second === first ? "another one" : `the ${second}`;
+  const others = work.length === 2 ? other : `${work.length - 1} other tasks`;
   return `The ${first} and ${others} are still running. ${condition}, they have to begin again.`;
 }
