@@ -7,3 +7,8 @@ it("takes no file for a page that is missing", () => {
   const references = discoverReferences({ _id: 1, content: "![[sea.png|300]] [[Kyoto]]", metadata });
   expect(references.map(({ target_block_uid }) => target_block_uid)).toEqual(["Kyoto"]);
 });
+
+it("knows the page that a link in a table leads to", () => {
+  const references = discoverReferences({ _id: 1, content: "| [[Kyoto\\|the city]] |", metadata: null });
+  expect(references).toMatchObject([{ target_block_uid: "Kyoto" }]);
+});

@@ -5,7 +5,7 @@ import { findStoredName } from "../links/link-targets.ts";
 /** The first group of each is what the reference leads to: the name of a page, or the id of a block. */
 export const REFERENCE_PATTERNS = {
   // In double braces, the brackets name a part of the page; with a blank behind them, they are a condition of a shell.
-  wikilink: /(?<!\{\{)\[\[(?!\s)([^[\]|\n]+?)(?:#[^[\]|\n]+)?(?:\|[^[\]\n]*)?\]\]/g,
+  wikilink: /(?<!\{\{)\[\[(?!\s)([^[\]|\n]+?)(?:#[^[\]|\n]+)?(?:\\?\|[^[\]\n]*)?\]\]/g,
   blockRef: /(?<!\{\{(?:\[\[)?embed(?:\]\])?:\s*)\(\(([\w-]+)\)\)/g,
   embed: /\{\{(?:\[\[)?embed(?:\]\])?:\s*\(\(([^()]+)\)\)\s*\}\}/g,
 };
