@@ -92,7 +92,7 @@ it("tells what an answer cites as soon as it is written", async () => {
   const { executionId, threadId } = await say("What of the heron?");
   await written;
   expect(await agents.getSources(threadId, executionId)).toEqual({
-    S1: { blockId: expect.any(String), title: expect.any(String) },
+    S1: { blockId: expect.any(String), documentId: expect.anything(), title: expect.any(String) },
   });
 });
 
