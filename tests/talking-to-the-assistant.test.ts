@@ -55,7 +55,7 @@ it("The assistant searches, asks, answers with its sources, and can be stopped, 
   await ada.page.waitForSelector('[title="The assistant has read no such source."]');
   await ada.find("button", "The ferry leaves at eight.");
   await ada.read("not entry 999");
-  await ada.find("button", "2 Timetable");
+  await ada.find("button", "1, 2 Timetable");
   await ada.click("button", /^Source 1: /);
   await ada.find("treeitem", /^Timetable/);
 
