@@ -82,17 +82,15 @@ it("A person sees what the assistant remembers, has it forget, and goes back to 
   await ada.click("link", "Ask");
   await ada.find("link", /^Be brief/);
   await until(async () => !(await ada.examine("link", /^What is a fjord/)));
-
-  await ada.click("link", "Settings");
-  await ada.click("link", "Assistant");
-  await ada.click("button", "Read from a file");
-  await ada.read("Added 1 conversation from the file");
-  expect(await ada.examine("button", /^Forget/)).toBeUndefined();
-
-  await ada.click("link", "Ask");
+  // The conversation that was open last is gone, and a new one takes its place.
+  await ada.read("What would you like to know?");
   await ada.click("link", /^Be brief/, "right");
   await ada.click("menuitem", "Delete");
   await ada.read("A kept copy of your conversations still holds it.");
   await ada.click("link", "Kept copies");
   await ada.read("2 conversations, kept on");
+
+  await ada.click("button", "Read from a file");
+  await ada.read("Added 1 conversation from the file");
+  expect(await ada.examine("button", /^Forget/)).toBeUndefined();
 });
