@@ -95,14 +95,18 @@ function selectPage(
 
 function selectSiblings(
   db: QueryConnection,
-  { source, condition, order, parentRank }: Siblings,
+  { source, condition, order, parentRank, ids: found }: Siblings,
   sorts: readonly UiSort[],
   count: number,
   page: Page,
 ): PlacedBlock[] {
   const blocks = { source, condition, sorts: completeTreeSorts(sorts, order) };
-  const isOwnOrder = blocks.sorts[0]?.field === order[0];
-  const ids = isOwnOrder ? readInOwnOrder(db, blocks, page) : readSortedIds(db, blocks, count, page);
+  const isOwnOrder = blocks.sorts.every(
+    ({ field, direction }, index) => field === order[index] && direction === "asc",
+  );
+  const inOwnOrder = () =>
+    found?.slice(page.offset, page.offset + page.limit) ?? readInOwnOrder(db, blocks, page);
+  const ids = isOwnOrder ? inOwnOrder() : readSortedIds(db, blocks, count, page);
   return ids.map((id, index) => ({
     id,
     sortPath: [parentRank, page.offset + index].map(toSortable).join("."),

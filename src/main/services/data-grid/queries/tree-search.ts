@@ -15,6 +15,7 @@ type ByContainer<Value> = ReadonlyMap<number | null, Value>;
 
 /** The blocks in sight that pass the filters, and all above them. */
 export interface FoundBlocks {
+  /** In their own order. */
   readonly children: ByContainer<readonly number[]>;
   /** Of all that lies in a block, however deep, how many don't merely lead to others. */
   readonly counts: ByContainer<number>;
@@ -38,22 +39,26 @@ export function findWithAncestors(
   });
 }
 
+/** Siblings come in their own order. Each row is read once: it takes more time than all else. */
 function readWithAncestors(
   db: QueryConnection,
   { scope, search, foundEntry }: TreeFilters,
   isInSight: MaybeCondition,
 ): readonly PlacedBlock[] {
+  const isFound = buildBlockCondition(db, [...scope, ...search]);
   const isEntry = allOf([sql`block.is_entry = 1`, buildBlockCondition(db, foundEntry)]);
+  // They bear other names than the block's own columns, which the conditions name.
+  const columns = sql`id, parent, source, place, isShown`;
+  const values = sql`block._id, block.container, block.datastore, block.sequence, ${isInSight ?? sql`1`}`;
   const shown = sql.raw(foundEntry.length > 0 ? "entry" : "found");
-  const isShown = allOf([sql`_id IN (SELECT _id FROM ${shown})`, isInSight]);
   const query = sql<PlacedBlock>`
-    WITH RECURSIVE found(_id, container) AS (
-      SELECT block._id, block.container FROM block ${where(buildBlockCondition(db, [...scope, ...search]))}
-      UNION SELECT block._id, block.container FROM found CROSS JOIN block ON block._id = found.container),
-    entry(_id, container) AS (
-      SELECT block._id, block.container FROM found CROSS JOIN block ON block._id = found._id ${where(isEntry)}
-      UNION SELECT block._id, block.container FROM entry CROSS JOIN block ON block._id = entry.container)
-    SELECT _id, container FROM block NOT INDEXED ${where(isShown)}`;
+    WITH RECURSIVE found(${columns}) AS (
+      SELECT ${values} FROM block ${where(isFound)}
+      UNION SELECT ${values} FROM found CROSS JOIN block ON block._id = found.parent),
+    entry(${columns}) AS (
+      SELECT ${values} FROM found CROSS JOIN block ON block._id = found.id ${where(isEntry)}
+      UNION SELECT ${values} FROM entry CROSS JOIN block ON block._id = entry.parent)
+    SELECT id AS _id, parent AS container FROM ${shown} WHERE isShown ORDER BY source, place, id`;
   return db.all(query.compile(db.compose));
 }
 

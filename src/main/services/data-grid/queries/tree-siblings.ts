@@ -22,8 +22,8 @@ export interface Siblings extends TreeAccess {
   readonly parentRank: number;
   readonly container: number | null;
   readonly condition: MaybeCondition;
-  /** Where a search has found them. */
-  readonly count?: number | undefined;
+  /** Where a search has found them: all of them, in their own order. */
+  readonly ids?: readonly number[] | undefined;
 }
 
 // Unless an index is named, SQLite reads every block that it counts. Children lie in the datastore of their parent: it
@@ -92,7 +92,7 @@ export class SiblingFinder {
     const place = { ...this.#accessBelow(container), parentRank, container };
     if (!this.#found) return { ...place, condition: this.#isChildOf(container) };
     const ids = this.#found.children.get(container) ?? [];
-    return { ...place, condition: isAmong("block._id", ids), count: ids.length };
+    return { ...place, condition: isAmong("block._id", ids), ids };
   }
 
   #isChildOf(container: number | null): MaybeCondition {
@@ -118,6 +118,6 @@ export class SiblingFinder {
   }
 }
 
-export function countSiblings(db: QueryConnection, { source, condition, count }: Siblings): number {
-  return count ?? countRows(db, source, condition);
+export function countSiblings(db: QueryConnection, { source, condition, ids }: Siblings): number {
+  return ids?.length ?? countRows(db, source, condition);
 }
