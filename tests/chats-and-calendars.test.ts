@@ -99,6 +99,8 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.see("March 2024");
   await ada.click("radio", "Table");
   await ada.find("gridcell", /^Choir/);
-  await showBetween("2030-01-01", "");
+  await showBetween("2030-06-01", "2030-06-30");
+  await ada.find("treeitem", /^Choir/);
+  await showBetween("2020-06-01", "2020-06-30");
   await ada.read("Nothing here takes place in this time.");
 });

@@ -21,6 +21,7 @@ import { readSummary } from "./read-summary.ts";
 import { SELECT_ENTRIES_HOLDING_ENTRIES, SELECT_FOLDERS, WITHOUT_FOLDERS_FIELD } from "./select-folders.ts";
 import { isWithinTopmost, selectTree, WITHIN_FIELD } from "./select-tree.ts";
 import { toColumnFilter } from "./table-fields.ts";
+import { buildTakingPlaceCondition, TAKING_PLACE_FIELD } from "./taking-place.ts";
 import { buildTimeCondition } from "./time-condition.ts";
 import {
   allOf,
@@ -61,6 +62,7 @@ const LISTING_FIELDS = [
   WITHOUT_FOLDERS_FIELD,
   WORDS_FIELD,
   PHRASE_FIELD,
+  TAKING_PLACE_FIELD,
 ];
 
 /** An index of times of creation tells these without a look at the block. */
@@ -157,6 +159,7 @@ function buildParts(db: QueryConnection, filter: UiFilter, others: readonly UiFi
   if (field === "beginningOf") return buildListParts(filter, listBeginnings(db, filter.value));
   if (field === WITHIN_FIELD) return buildTreeParts(db, filter);
   if (field === WITHOUT_FOLDERS_FIELD) return buildFolderlessParts(db, filter, others);
+  if (field === TAKING_PLACE_FIELD) return { filter, condition: buildTakingPlaceCondition(db, filter) };
   if (isBookmarkField(field)) return buildBookmarkParts(db, filter);
   if (isDateField(field)) return { filter, condition: buildDateCondition(filter) };
   const columnFilter = toColumnFilter(filter, UI_TO_STORAGE_FIELD_MAP);

@@ -40,6 +40,9 @@ export function useBrowseRoute(): BrowseRoute {
   };
 }
 
+/** No date can be later. */
+const LAST_TIME = 8.64e15;
+
 type Params = Readonly<Record<string, string | number | undefined>>;
 
 /** Changes what is shown of the place where one is. Typing and the like leave no steps behind. */
@@ -71,6 +74,10 @@ export function closeEntry({ datastoreId, isAll, params }: BrowseRoute): void {
 export function toTimeFilters({ from, to }: Pick<BrowseRoute, "from" | "to">, field: TimeField): UiFilter[] {
   const since = from ? startOfDay(from) : undefined;
   const until = to ? startOfDay(to, 1) : undefined;
+  if (field === "startDate") {
+    const days = [since ?? -LAST_TIME, until ?? LAST_TIME];
+    return [{ field: "takesPlace", operator: "between", value: days }];
+  }
   return [
     ...(since !== undefined ? [{ field, operator: "gte", value: since }] : []),
     ...(until !== undefined ? [{ field, operator: "lt", value: until }] : []),

@@ -15,9 +15,11 @@ function writeEventTime({ start, end, isAllDay }: EventTime): string {
   return `${formatMoment(start)} – ${isSameDay ? formatClock(end) : formatMoment(end)}`;
 }
 
-/** "Cancelled · 3 March 2024 at 14:05 – 15:00 · Room 5", which lists show where other entries have their first words. */
+/** "3 March 2024 at 14:05 – 15:00 · Every week on Sunday · Room 5", which lists show where other entries have their first words. */
 export const writeWhenAndWhere = (event: CalendarEvent): string =>
-  [event.isCancelled && CANCELLED, writeEventTime(event), event.location].filter(Boolean).join(" · ");
+  [event.isCancelled && CANCELLED, writeEventTime(event), event.recurrence, event.location]
+    .filter(Boolean)
+    .join(" · ");
 
 /** "3 March 2024 at 14:05 · 10:00 in Europe/Berlin". Of the zone, there is nothing where the clocks there show the same. */
 export const writeTimeWithZone = (time: EventTime): string =>

@@ -1,5 +1,5 @@
+import { findNextDate } from "../../../../../shared/calendar/next-date.ts";
 import { type FoundEvent, findEvents } from "./events-of.ts";
-import { findNextDate } from "./next-date.ts";
 
 const MOST_SERIES = 1000;
 const COMES_AGAIN = { field: "metadata", operator: "contains", value: '"recurrence":"recurring"' };

@@ -1,4 +1,4 @@
-import { readLastDay } from "../../../../../shared/calendar/describe-recurrence.ts";
+import { readLastDay } from "./describe-recurrence.ts";
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
