@@ -23,7 +23,7 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
     "Letters/rent.txt": "The harbour office wants its rent by letter.",
     "Letters/diary.txt": "My PIN is 4711.",
     "Letters/old/aunt.txt": "Dear aunt",
-    "jam.txt": "Jam is ready, says her letter",
+    "jam.txt": "Jam is ready, says a letter to the office",
   });
   await beginImport(ada, "filesystem");
   await ada.find("heading", /^Import from/);
@@ -80,11 +80,11 @@ it("Whoever filters a folder and selects all takes only what was found", { timeo
     await ada.page.evaluate((hash) => {
       window.location.hash = hash;
     }, `#/browse?view=table&${params}`);
-    await ada.find("gridcell", params.startsWith("filter") ? /^The harbour office/ : /^Papers/);
+    await ada.find("gridcell", params.startsWith("filter") ? /^rent/ : /^Papers/);
     await (await ada.find("grid", "Entries")).focus();
     await ada.press("Control+A");
   };
-  await openTable("filter=letter");
+  await openTable("filter=office letter");
   await ada.read("2 selected");
   await ada.press("Shift+F10");
   await ada.click("menuitem", "Pack for an AI program");

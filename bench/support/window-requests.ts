@@ -58,7 +58,13 @@ export function describeWindowRequests(path: string): WindowRequests {
       "entries, deep": list([ENTRIES], [], blockCount / 10),
       table: list([WITHOUT_FOLDERS, ENTRIES], NEWEST_FIRST),
       "table, deep": list([WITHOUT_FOLDERS, ENTRIES], NEWEST_FIRST, blockCount / 10),
-      "table with a common word": listWith(commonWord, WITHOUT_FOLDERS),
+      "table with a common word": [
+        "blocks",
+        () => {
+          const filters = [WITHOUT_FOLDERS, ENTRIES, foundBy(commonWord())];
+          return { filters, sorts: NEWEST_FIRST, pagination: pageFrom(0) };
+        },
+      ],
       navigation: list([NAVIGATION], []),
       "navigation, deep": list([NAVIGATION], [], blockCount / 10),
       "navigation of a datastore": list([NAVIGATION, mail], []),
@@ -195,6 +201,10 @@ export function describeWindowRequests(path: string): WindowRequests {
     return { field: "content", operator: "contains", value };
   }
 
+  function foundBy(value: string): UiFilter {
+    return { field: "words", operator: "contains", value };
+  }
+
   function treeScope(filters: readonly UiFilter[], parent: number | null, sorts: readonly UiSort[] = []) {
     const scopeKind = parent === null ? ("top-level" as const) : ("children" as const);
     return { ...ofBlocks(filters), sorts, scopeKind, parentIds: [parent] };
@@ -210,8 +220,8 @@ export function describeWindowRequests(path: string): WindowRequests {
   }
 
   function treeWith(text: () => string): RequestKind {
-    const filters = () => [NAVIGATION, { field: "words", operator: "contains", value: text() }];
-    return ["treeChildren", () => ({ ...treeScope(filters(), null), pagination: pageFrom(0) })];
+    const scope = () => treeScope([NAVIGATION, foundBy(text())], null);
+    return ["treeChildren", () => ({ ...scope(), pagination: pageFrom(0) })];
   }
 
   function document(root: () => number, end = 0): RequestKind {

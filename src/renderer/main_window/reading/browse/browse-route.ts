@@ -1,5 +1,7 @@
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
+import { toQuery } from "../../../../../shared/search/query-text.ts";
 import { goTo, useRoute } from "../../routing/route.ts";
+import { hasFindableWord } from "../../search/search-text.ts";
 import type { TimeField } from "./month-marks.ts";
 
 /** What is shown of a source, or of all of them. Only a source has something that is to be known about it. */
@@ -69,6 +71,10 @@ export function openEntry({ params, filter, isAll }: BrowseRoute, datastoreId: n
 export function closeEntry({ datastoreId, isAll, params }: BrowseRoute): void {
   goTo(pathTo(isAll ? undefined : datastoreId), { ...params, at: undefined, q: undefined, in: undefined });
 }
+
+/** Narrows a list to the entries that the search of everything finds. */
+export const toWordFilters = ({ filter }: Pick<BrowseRoute, "filter">): UiFilter[] =>
+  hasFindableWord(filter) ? [{ field: "words", operator: "contains", value: toQuery(filter) }] : [];
 
 /** Narrows a list to what was edited within these days, or whatever else the time tells. */
 export function toTimeFilters({ from, to }: Pick<BrowseRoute, "from" | "to">, field: TimeField): UiFilter[] {

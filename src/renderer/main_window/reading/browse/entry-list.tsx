@@ -12,7 +12,6 @@ import {
 import type { UiDatastore } from "../../../../../shared/data-grid/ui-datastore.ts";
 import { titleOf } from "../../../../../shared/reading/title-of.ts";
 import { toLocalDay } from "../../../../../shared/reading/to-local-day.ts";
-import { toQuery } from "../../../../../shared/search/query-text.ts";
 import { Button } from "../../primitives/button.tsx";
 import { cx } from "../../primitives/cx.ts";
 import { EmptyState } from "../../primitives/empty-state.tsx";
@@ -22,14 +21,13 @@ import { SelectionBar } from "../../primitives/selection-bar.tsx";
 import { useSelection } from "../../primitives/use-selection.ts";
 import { Problem } from "../../problems/problem.tsx";
 import { useVault } from "../../queries/vault-context.ts";
-import { hasFindableWord } from "../../search/search-text.ts";
 import { StateNotice } from "../../sources/state-notice.tsx";
 import { useSourceState } from "../../sources/use-source-state.ts";
 import { chooseSelected } from "../choose-selected.ts";
 import { entryMenu, gatheringMenu } from "../entry-menu.ts";
 import { writtenTime } from "../written-time.ts";
 import { type Entry, flatRows, treeRows, WITHOUT_FOLDERS } from "./block-rows.ts";
-import { type BrowseRoute, changeView, openEntry, toTimeFilters } from "./browse-route.ts";
+import { type BrowseRoute, changeView, openEntry, toTimeFilters, toWordFilters } from "./browse-route.ts";
 import { DrawnRows } from "./drawn-rows.tsx";
 import { ENTRY_ORDERS, type EntryOrder } from "./entry-order.ts";
 import { EntryRow } from "./entry-row.tsx";
@@ -78,10 +76,7 @@ export function EntryList({ route, datastore, order, openPath, ownTime }: EntryL
     direction,
   }));
   const scope = route.isAll ? [] : [{ field: "datastoreId", operator: "eq", value: route.datastoreId }];
-  // As the search of everything finds them.
-  const words = hasFindableWord(route.filter)
-    ? [{ field: "words", operator: "contains", value: toQuery(route.filter) }]
-    : [];
+  const words = toWordFilters(route);
   const times = toTimeFilters(route, ownTime);
   const conditions = [...words, ...times];
   const isOfAppointments = ownTime === "startDate";

@@ -1,6 +1,6 @@
 import type { UiFilter, UiSort } from "../../../../../../shared/data-grid/ui-records.ts";
 import { WITHOUT_FOLDERS } from "../block-rows.ts";
-import { type BrowseRoute, changeView, toTimeFilters } from "../browse-route.ts";
+import { type BrowseRoute, changeView, toTimeFilters, toWordFilters } from "../browse-route.ts";
 import type { TimeField } from "../month-marks.ts";
 import { BLOCK_COLUMNS, GROUP_FIELDS } from "./block-columns.ts";
 import { type Condition, parseConditions, toFilters } from "./conditions.ts";
@@ -20,8 +20,7 @@ const NEWEST_FIRST: readonly UiSort[] = [{ field: "editedTime", direction: "desc
 export function readTableRoute(route: BrowseRoute, ownTime: TimeField): TableRoute {
   const { params, datastoreId, isAll } = route;
   const conditions = parseConditions(params.where);
-  // Whoever looks for a text wants to see where it stands.
-  const isEntriesOnly = params.rows ? params.rows === "entries" : route.filter === "";
+  const isEntriesOnly = params.rows !== "all";
   return {
     sorts: parseSorts(params.sort),
     conditions,
@@ -31,10 +30,9 @@ export function readTableRoute(route: BrowseRoute, ownTime: TimeField): TableRou
     filters: [
       WITHOUT_FOLDERS,
       ...(isAll ? [] : [{ field: "datastoreId", operator: "eq", value: datastoreId }]),
-      ...(isEntriesOnly ? [{ field: "isEntry", operator: "eq", value: true }] : []),
-      ...(route.filter.trim()
-        ? [{ field: "content", operator: "contains", value: route.filter.trim() }]
-        : []),
+      ...(isEntriesOnly
+        ? [{ field: "isEntry", operator: "eq", value: true }, ...toWordFilters(route)]
+        : toTextFilters(route)),
       ...toTimeFilters(route, ownTime),
       ...conditions.flatMap(toFilters),
     ],
@@ -48,6 +46,10 @@ export function setSorts(route: BrowseRoute, sorts: readonly UiSort[]): void {
 export function setConditions(route: BrowseRoute, conditions: readonly Condition[]): void {
   changeView(route, { where: conditions.length > 0 ? JSON.stringify(conditions) : undefined });
 }
+
+/** Whoever looks through the parts of entries wants to see in which of them a text stands. */
+const toTextFilters = ({ filter }: BrowseRoute): UiFilter[] =>
+  filter.trim() ? [{ field: "content", operator: "contains", value: filter.trim() }] : [];
 
 /** "editedTime.desc,content.asc". */
 function parseSorts(text = ""): readonly UiSort[] {
