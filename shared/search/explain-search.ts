@@ -1,5 +1,3 @@
-import { toQuery } from "./query-text.ts";
-
 /** Why a search had to take the text as it stands. */
 const REASONS: Readonly<Record<string, string>> = {
   "operators-unsupported:NEAR": "NEAR isn’t understood",
@@ -13,9 +11,9 @@ const REASONS: Readonly<Record<string, string>> = {
 };
 
 /** Tells where the search differs from what was typed. */
-export function explainSearch(typed: string, changes: readonly string[]): string[] {
+export function explainSearch(query: string, changes: readonly string[]): string[] {
   const reason = changes.map((change) => REASONS[change]).find(Boolean);
-  if (reason) return [`Searched for “${toQuery(typed)}” word for word, because ${reason}.`];
+  if (reason) return [`Searched for “${query}” word for word, because ${reason}.`];
   return changes.includes("query-truncated:clause-limit")
     ? ["Searched for the first 32 words only, because more can’t be searched for at once."]
     : [];

@@ -1,14 +1,23 @@
 const PARTS = /"[^"]*"?|\S+/g;
+const SIGNS_OF_SYNTAX = /[()^]/;
+/** "sorted()", "file(s)". */
+const WORD_WITH_BRACKETS = /^[^"()^]*[\p{L}\p{N}_]\([^"()^]*\)[^"()^]*$/u;
 
 /**
  * What the main part is asked for. There "not" excludes the next word, but who types "do not disturb" means all three:
- * only capitals exclude. And while a phrase is being typed, its second quotation mark is still missing.
+ * only capitals exclude. While a phrase is being typed, its second quotation mark is still missing. And brackets would have
+ * all words searched as one phrase, also those that belong to a word.
  */
 export function toQuery(typed: string): string {
-  return partsOf(typed)
-    .map((part) => (part === "not" ? '"not"' : closePhrase(part)))
+  const parts = partsOf(typed);
+  if (parts.some(isNeitherWordNorPhrase)) return typed;
+  return parts
+    .map((part) => (part === "not" || WORD_WITH_BRACKETS.test(part) ? `"${part}"` : closePhrase(part)))
     .join(" ");
 }
+
+const isNeitherWordNorPhrase = (part: string): boolean =>
+  SIGNS_OF_SYNTAX.test(part) && !part.startsWith('"') && !WORD_WITH_BRACKETS.test(part);
 
 const closePhrase = (part: string): string =>
   part === '"' ? "" : part.replace(/^"[^"]+$/, (phrase) => `${phrase}"`);

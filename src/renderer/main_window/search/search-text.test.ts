@@ -10,6 +10,9 @@ it.each([
   ['cats "', "cats "],
   ['"the old " cats', '"the old " cats'],
   ['a 12" pipe', 'a 12" pipe'],
+  ["sorted() function", '"sorted()" function'],
+  ["f(x) AND file(s)", '"f(x)" AND "file(s)"'],
+  ["this, not (that) of f(x)", "this, not (that) of f(x)"],
 ])("asks for %s as %s", (typed, query) => expect(toQuery(typed).trim()).toBe(query.trim()));
 
 it("knows when there is something to search for, and when it may not be all", () => {

@@ -99,7 +99,7 @@ export async function findPage(database: string, search: Search, page: Page): Pr
     hits: toHits(answer.data, ancestors, text),
     totalCount: answer.totalCount,
     next: placeBehind(page.from, answer),
-    notes: explainSearch(text, answer.normalizations ?? []),
+    notes: explainSearch(toQuery(text), answer.normalizations ?? []),
   };
 }
 
