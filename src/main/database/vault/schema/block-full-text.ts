@@ -14,6 +14,14 @@ const FIRST_BYTE = "CAST(x'E2' AS TEXT)";
 const HAS_FIRST_BYTE = /[\u2000-\u2fff]/;
 const IS_ASCII = /[\t-~]/;
 
+/** With many more, older versions of SQLite, as most computers have, take the vault's file for damaged. */
+const CALLS_IN_ONE_ANOTHER = 12;
+
+interface Replaced {
+  readonly sign: string;
+  readonly alike: string;
+}
+
 /**
  * As `comparedText`, for SQL. It has to be made of SQLite's own functions, since blocks are written over connections that
  * have no others. To look for each sign in each text would take long: most texts hold none beyond ASCII, or none that
@@ -21,7 +29,7 @@ const IS_ASCII = /[\t-~]/;
  */
 function comparedSql(text: string, { keepsLines = false } = {}): string {
   const signs = Object.entries(SIGNS_ALIKE).flatMap(([alike, others]) =>
-    Array.from(others, (sign) => ({ sign, alike })),
+    Array.from(others, (sign): Replaced => ({ sign, alike })),
   );
   const wanted = signs.filter(({ sign }) => sign !== "\0" && !(keepsLines && sign === "\n"));
   const {
@@ -32,16 +40,30 @@ function comparedSql(text: string, { keepsLines = false } = {}): string {
     if (IS_ASCII.test(sign)) return "ascii";
     return HAS_FIRST_BYTE.test(sign) ? "rare" : "foreign";
   });
-  const replaceSigns = (sql: string, replaced: typeof signs) =>
-    replaced.reduce((inner, { sign, alike }) => `replace(${inner}, ${quote(sign)}, ${quote(alike)})`, sql);
-  const withoutRare = `iif(instr(${text}, ${FIRST_BYTE}), ${replaceSigns(text, rare)}, ${text})`;
-  const withoutForeign = `iif(octet_length(${text}) = length(${text}), ${text}, ${replaceSigns(withoutRare, foreign)})`;
-  return joinBlanks(replaceSigns(withoutForeign, ascii));
+  const usual = [...ascii, ...JOINED_BLANKS];
+  return `iif(octet_length(${text}) = length(${text}), ${replaceSigns(text, usual)},
+    iif(instr(${text}, ${FIRST_BYTE}), ${replaceMany(text, [...rare, ...foreign, ...usual])},
+      ${replaceSigns(text, [...foreign, ...usual])}))`;
 }
 
 /** Asterisks are gone by then: one behind each blank tells which blanks follow another. */
-const joinBlanks = (text: string): string =>
-  `replace(replace(replace(${text}, ' ', ' *'), '* ', ''), '*', '')`;
+const JOINED_BLANKS: readonly Replaced[] = [
+  { sign: " ", alike: " *" },
+  { sign: "* ", alike: "" },
+  { sign: "*", alike: "" },
+];
+
+const replaceSigns = (text: string, replaced: readonly Replaced[]): string =>
+  replaced.reduce((inner, { sign, alike }) => `replace(${inner}, ${quote(sign)}, ${quote(alike)})`, text);
+
+function replaceMany(text: string, replaced: readonly Replaced[]): string {
+  let query = `SELECT ${text} AS text`;
+  for (let done = 0; done < replaced.length; done += CALLS_IN_ONE_ANOTHER) {
+    const next = replaced.slice(done, done + CALLS_IN_ONE_ANOTHER);
+    query = `SELECT ${replaceSigns("text", next)} AS text FROM (${query})`;
+  }
+  return `(${query})`;
+}
 
 const quote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
 
