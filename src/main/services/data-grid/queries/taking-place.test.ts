@@ -15,8 +15,11 @@ const APPOINTMENTS: Readonly<Record<string, readonly [start: string, rule?: obje
   "choir from July": ["2024-07-05", { FREQ: "WEEKLY", BYDAY: "FR" }],
   "course of ten": ["2024-01-05", { FREQ: "WEEKLY", COUNT: "10" }],
   "shift on Mondays and Thursdays": ["2024-01-01", { FREQ: "WEEKLY", BYDAY: "MO,TH", INTERVAL: "2" }],
+  "stand-up on workdays": ["2024-01-01", { FREQ: "WEEKLY", BYDAY: "MO,TU,WE,TH,FR" }],
+  "stand-up until the 20th": ["2024-01-01", { FREQ: "WEEKLY", BYDAY: "MO,TU,WE,TH,FR", UNTIL: "20240620" }],
   "last Friday of a month": ["2024-01-26", { FREQ: "MONTHLY", BYDAY: "-1FR" }],
   "birthday in June": ["1985-06-28", { FREQ: "YEARLY" }],
+  "journey each June": ["2020-06-14", { FREQ: "YEARLY" }],
   "birthday in November": ["1985-11-30", { FREQ: "YEARLY" }],
   "Labour Day": ["2000-09-04", { FREQ: "YEARLY", BYDAY: "1MO", BYMONTH: "9" }],
 };
@@ -30,13 +33,34 @@ it.each([
       "journey from May",
       "choir on Fridays",
       "shift on Mondays and Thursdays",
+      "stand-up on workdays",
+      "stand-up until the 20th",
       "last Friday of a month",
       "birthday in June",
+      "journey each June",
     ],
   ],
-  // Which days a rule names isn't looked at within a month.
-  ["a Thursday", ["2024-06-20", "2024-06-21"], ["shift on Mondays and Thursdays", "last Friday of a month"]],
-  ["a week without the shift", ["2024-06-24", "2024-06-28"], ["last Friday of a month"]],
+  [
+    "a Thursday",
+    ["2024-06-20", "2024-06-21"],
+    [
+      "shift on Mondays and Thursdays",
+      "stand-up on workdays",
+      "stand-up until the 20th",
+      "journey each June",
+    ],
+  ],
+  [
+    "the day after",
+    ["2024-06-21", "2024-06-22"],
+    ["choir on Fridays", "stand-up on workdays", "journey each June"],
+  ],
+  ["a Saturday", ["2024-06-22", "2024-06-23"], []],
+  [
+    "a week without the shift",
+    ["2024-06-24", "2024-06-29"],
+    ["choir on Fridays", "stand-up on workdays", "last Friday of a month", "birthday in June"],
+  ],
   ["the time before all of them", ["1900-01-01", "1985-06-28"], []],
 ] as const)("finds for %s what begins, goes on or comes again in it", (_, [from, until], expected) => {
   const vault = tempVault();
