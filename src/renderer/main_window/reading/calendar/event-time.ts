@@ -15,9 +15,9 @@ function writeEventTime({ start, end, isAllDay }: EventTime): string {
   return `${formatMoment(start)} – ${isSameDay ? formatClock(end) : formatMoment(end)}`;
 }
 
-/** "3 March 2024 at 14:05 – 15:00 · Every week on Sunday · Room 5", which lists show where other entries have their first words. */
+/** "Every week on Sunday · 3 March 2024 at 14:05 – 15:00 · Room 5", which lists show where other entries have their first words. */
 export const writeWhenAndWhere = (event: CalendarEvent): string =>
-  [event.isCancelled && CANCELLED, writeEventTime(event), event.recurrence, event.location]
+  [event.isCancelled && CANCELLED, event.recurrence, writeEventTime(event), event.location]
     .filter(Boolean)
     .join(" · ");
 
