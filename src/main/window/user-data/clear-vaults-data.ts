@@ -51,6 +51,30 @@ interface VaultToDelete extends Pick<VaultInfo, "id" | "name" | "dataPath"> {
  */
 export async function clearVaultsData(): Promise<VaultsClearing> {
   const { vaultService } = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
+  const { vaults, targets, refused } = await examineVaults(vaultService);
+  if (refused.length > 0) return report(vaults, [], refused);
+
+  const deletedVaults: string[] = [];
+  const failed: VaultFailure[] = [];
+  for (const [vault, target] of targets) {
+    const { id: vaultId } = vault;
+    try {
+      await deleteVault(vaultService, vault, target);
+      deletedVaults.push(vaultId);
+    } catch (error) {
+      failed.push({ vaultId, reason: messageOf(error), targetRef: target.targetRef });
+    }
+  }
+  return report(vaults, deletedVaults, failed);
+}
+
+/** Whether all vaults would stay now, as one of them can't go. */
+export async function wouldVaultsStay(): Promise<boolean> {
+  const { vaultService } = DIContainer.getInstance().resolve(ServiceTokens.FileSystemInfra);
+  return (await examineVaults(vaultService)).refused.length > 0;
+}
+
+async function examineVaults(vaultService: VaultService) {
   const vaults = await listVaults(vaultService);
   const targets = new Map<VaultToDelete, DeletionTarget>();
   const refused: VaultFailure[] = [];
@@ -66,20 +90,7 @@ export async function clearVaultsData(): Promise<VaultsClearing> {
       refused.push({ vaultId: vault.id, ...refusal });
     }
   }
-  if (refused.length > 0) return report(vaults, [], refused);
-
-  const deletedVaults: string[] = [];
-  const failed: VaultFailure[] = [];
-  for (const [vault, target] of targets) {
-    const { id: vaultId } = vault;
-    try {
-      await deleteVault(vaultService, vault, target);
-      deletedVaults.push(vaultId);
-    } catch (error) {
-      failed.push({ vaultId, reason: messageOf(error), targetRef: target.targetRef });
-    }
-  }
-  return report(vaults, deletedVaults, failed);
+  return { vaults, targets, refused };
 }
 
 async function listVaults(vaultService: VaultService): Promise<VaultToDelete[]> {

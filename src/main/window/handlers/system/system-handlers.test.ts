@@ -2,7 +2,9 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
 import { SystemIpcChannel as Channel } from "../../../../../shared/channels/system.ts";
+import { CLEAR_DATA_CATEGORIES } from "../../../../../shared/user-data/clear-data-categories.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
+import { noteRunningExport } from "../../../services/export/runs/running-exports.ts";
 import { HandlersDesktop } from "../testing/handlers-desktop.ts";
 import { SystemHandlers } from "./system-handlers.ts";
 import { SystemUtilityHandlers } from "./system-utility-handlers.ts";
@@ -85,6 +87,29 @@ describe("clearing user data", () => {
     expect(clearUserData).not.toHaveBeenCalled();
     expect(await ask(Channel.CLEAR_USER_DATA, { categories: ["cacheAndTemp"] })).toMatchObject({
       success: true,
+    });
+  });
+
+  it("refuses to delete a vault that is being exported before it asks whether Kestrune may end", async () => {
+    const refusal = { success: false, results: { vaults: { success: false } } };
+    const isQuitAgreed = vi.fn(async () => false);
+    const dataPath = join(desktop.userData, "vaults-data/vault-1");
+    const vaultService = {
+      getVaultIds: async () => ["vault-1"],
+      getVaultInfo: async (id: string) => ({ id, name: "Letters", dataPath }),
+    };
+    desktop.bind(ServiceTokens.UserDataCleaner, { clearUserData: async () => refusal });
+    desktop.bind(ServiceTokens.AppLifecycleHandler, { isQuitAgreed });
+    desktop.bind(ServiceTokens.SchedulerSubsystem, { getTasksByKind: () => [] });
+    desktop.bind(ServiceTokens.FileSystemInfra, { vaultService } as never);
+    const end = noteRunningExport({ vaultId: "vault-1", name: "Letters" });
+    for (const categories of [["vaults"], CLEAR_DATA_CATEGORIES]) {
+      expect(await ask(Channel.CLEAR_USER_DATA, { categories })).toEqual(refusal);
+    }
+    expect(isQuitAgreed).not.toHaveBeenCalled();
+    end();
+    expect(await ask(Channel.CLEAR_USER_DATA, { categories: ["vaults"] })).toMatchObject({
+      isDeclined: true,
     });
   });
 

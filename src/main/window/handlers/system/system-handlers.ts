@@ -8,6 +8,7 @@ import {
   type UpdateCheckResult,
   type UpdateStatus,
 } from "../../../../../shared/channels/system.ts";
+import { CLEAR_DATA_CATEGORIES } from "../../../../../shared/user-data/clear-data-categories.ts";
 import { DIContainer } from "../../../core/container/di-container.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
@@ -124,9 +125,8 @@ export class SystemHandlers extends BaseIpcHandler {
     try {
       const { categories } = Object(payload) as { categories?: unknown };
       this.logger.info("Clearing user data", { categories });
-      if (String(categories) !== CACHE_ONLY && !(await isQuitAgreed())) {
-        return { success: false, results: {}, isDeclined: true };
-      }
+      const isAsked = String(categories) !== CACHE_ONLY && !(await wouldAllStay(categories));
+      if (isAsked && !(await isQuitAgreed())) return { success: false, results: {}, isDeclined: true };
       const cleaner = DIContainer.getInstance().resolve(ServiceTokens.UserDataCleaner);
       const result = await cleaner.clearUserData(payload);
       const { success, results } = result;
@@ -202,6 +202,16 @@ export class SystemHandlers extends BaseIpcHandler {
 /** Whoever deletes data also ends what works, and is asked before. */
 const isQuitAgreed = async () =>
   (await findService(ServiceTokens.AppLifecycleHandler)?.isQuitAgreed()) ?? true;
+
+/** All that was chosen stays if the vaults do: then nothing has to end either. */
+async function wouldAllStay(categories: unknown): Promise<boolean> {
+  const chosen = Array.isArray(categories) ? categories : [];
+  const isEverything = CLEAR_DATA_CATEGORIES.every((category) => chosen.includes(category));
+  if (!isEverything && String(chosen) !== "vaults") return false;
+  const { wouldVaultsStay } = await import("../../user-data/clear-vaults-data.ts");
+  // Their deletion says itself what is wrong.
+  return wouldVaultsStay().catch(() => false);
+}
 
 function findUpdateService(): ApplicationUpdates | undefined {
   const container = DIContainer.getInstance();
