@@ -17,7 +17,7 @@ interface ActionText {
 }
 
 const KEPT =
-  "The vault keeps the present text first. Error 'present_text_not_kept': it is busy, and nothing was changed. Try again later.";
+  "The vault keeps the present text first, except of files that it never reads, such as '.ssh/config'. Error 'present_text_not_kept': it is busy, and nothing was changed. Try again later.";
 const EXISTING = "must already be tracked, else the error is 'manifest_entry_missing'.";
 
 /** What a model reads of the actions that change files of its project. */
