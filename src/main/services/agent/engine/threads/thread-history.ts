@@ -3,6 +3,7 @@ import type { HistoryMessage, ThreadHistoryPage } from "../../../../../../shared
 import { answerIdOf, unfinishedAnswerIdOf } from "../../../../../../shared/agent/turn-message-ids.ts";
 import type { TurnPart } from "../../../../../../shared/agent/turn-parts.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
+import { unescapeVaultTexts } from "../../../vault-query/tool-results/escape-vault-texts.ts";
 import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
 import type { AgentMessage } from "../../memory/messages/agent-message.ts";
 import type { EngineStores } from "../engine-stores.ts";
@@ -38,7 +39,9 @@ export class ThreadHistory {
   async getToolResults(executionId: string): Promise<Readonly<Record<string, unknown>>> {
     const steps = await this.#stores.stepJournalStore.getSteps(executionId);
     const results = steps.flatMap(({ toolResults }) => toolResults);
-    return Object.fromEntries(results.map(({ toolCallId, result }) => [toolCallId, result]));
+    return Object.fromEntries(
+      results.map(({ toolCallId, result }) => [toolCallId, unescapeVaultTexts(result)]),
+    );
   }
 
   /** What an answer cites, by the handles in its text. */
