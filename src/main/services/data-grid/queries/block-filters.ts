@@ -12,7 +12,7 @@ import { countRows } from "./count-rows.ts";
 import { findDatastoresInDeletion, isOutside } from "./datastores-in-deletion.ts";
 import { listBeginnings } from "./entry-beginnings.ts";
 import { FOLDER_FIELD, findByFolder } from "./folder-filter.ts";
-import { buildWordsCondition, WORDS_FIELD } from "./found-entries.ts";
+import { buildWordsCondition, listFoundEntries, WORDS_FIELD } from "./found-entries.ts";
 import { findPhrase, PHRASE_FIELD } from "./found-phrase.ts";
 import { listFewBlocks } from "./list-few-blocks.ts";
 import { listConversation } from "./mail-conversation.ts";
@@ -222,11 +222,12 @@ function buildFolderlessParts(
 
 /** Of a list of sources, what stands elsewhere doesn't matter: not even how it spells the words. */
 function buildWordsParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
-  const datastores = others
-    .map((other) => toColumnFilter(other, UI_TO_STORAGE_FIELD_MAP))
-    .filter(({ field }) => field === "datastore");
+  const filters = others.map((other) => toColumnFilter(other, UI_TO_STORAGE_FIELD_MAP));
+  const datastores = filters.filter(({ field }) => field === "datastore");
   const scope = buildWhereClause(BLOCK_ENTITY.table, datastores, BLOCK_ENTITY.allowedColumns);
-  return { filter, condition: buildWordsCondition(db, filter, scope) };
+  // Trees remember by themselves what was found.
+  const ids = filters.some(isAboutEntries) ? listFoundEntries(db, filter, scope) : undefined;
+  return ids ? buildListParts(filter, ids) : { filter, condition: buildWordsCondition(db, filter, scope) };
 }
 
 function buildPhraseParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {

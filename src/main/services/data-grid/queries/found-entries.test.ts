@@ -1,11 +1,13 @@
 import { expect, it } from "vitest";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
+import { executeBlocksUiQuery } from "./block-list.ts";
 import { WORDS_FIELD } from "./found-entries.ts";
 import { executeBlocksTreeChildrenUiQuery } from "./tree-children.ts";
 
 const NAVIGATION = { field: "navTreeOnly", operator: "eq", value: true };
+const ENTRIES = { field: "isEntry", operator: "eq", value: true };
 
-it("a list keeps the entries that the search finds in it, in its own order", () => {
+it("a list or table keeps the entries that the search finds in it, in its own order", () => {
   const vault = tempVault();
   const datasource = addRow(vault, "datasource", {});
   const [mails, notes] = [1, 2].map(() => addRow(vault, "datastore", { datasource }));
@@ -24,12 +26,13 @@ it("a list keeps the entries that the search finds in it, in its own order", () 
 
   const list = (value: string, datastore = mails) => {
     const isHere = { field: "datastoreId", operator: "eq", value: datastore };
-    const filters = [NAVIGATION, isHere, { field: WORDS_FIELD, operator: "contains", value }];
+    const filters = [isHere, { field: WORDS_FIELD, operator: "contains", value }];
     const sorts = [{ field: "content", direction: "asc" }] as const;
     const scope = { scopeKind: "top-level", parentIds: [null] } as const;
-    return executeBlocksTreeChildrenUiQuery(vault, filters, sorts, {}, scope).rows.map(
-      ({ content }) => content,
-    );
+    const { rows } = executeBlocksTreeChildrenUiQuery(vault, [NAVIGATION, ...filters], sorts, {}, scope);
+    const table = executeBlocksUiQuery(vault, [ENTRIES, ...filters], sorts, {});
+    expect(table.rows.map(({ _id }) => _id)).toEqual(rows.map(({ _id }) => _id));
+    return rows.map(({ content }) => content);
   };
   expect(list("lisbon door code")).toEqual(["Lisbon flat", "The code of Lisbon's door"]);
   expect(list("munchen lowe")).toEqual(["Bei uns"]);
