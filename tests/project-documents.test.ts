@@ -124,11 +124,12 @@ it.each([false, true])(
     await ada.type(" and kept");
     await ada.page.close({ runBeforeUnload: true });
     await first.ended;
+    const isSaved = () => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved and kept'").get();
     if (isLocked) vault.exec("COMMIT");
+    else expect(isSaved()).toBeTruthy();
 
     const second = startApplication({ userDataFolder: first.userDataFolder });
     const again = new Person(await second.mainPage());
-    const isSaved = () => vault.prepare("SELECT 1 FROM block WHERE content = 'Saved and kept'").get();
     await expect.poll(isSaved, { timeout: 30_000 }).toBeTruthy();
     await again.click("link", "Garden");
     await again.find("textbox", "Document");

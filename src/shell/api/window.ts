@@ -103,5 +103,10 @@ export interface ShellWindows {
   /** The focused window or, without one, the last that was. */
   focused(): ShellWindow | undefined;
   byId(id: number): ShellWindow | undefined;
+  /**
+   * Has open pages send what they would when they are closed, and settles once that is answered, as well as what those
+   * closed just now have sent. A page that hangs can hold this up.
+   */
+  takeLastWords(): Promise<void>;
   readonly on: Subscribe<WindowsNotices>;
 }

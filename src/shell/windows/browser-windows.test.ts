@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
 import { afterAll, afterEach, beforeAll, describe, expect, it, onTestFinished, vi } from "vitest";
 import { BridgeChannel } from "../../../shared/channels/bridge.ts";
@@ -385,6 +386,28 @@ it("Dropped files and folders have paths, and what a script has made has none", 
   const files = [join(folder, "vault/letter.html"), join(folder, "vault")];
   await drop(page.frameId, files);
   expect(await page.run("dropped")).toEqual(files);
+});
+
+it("What pages send when they are closed is waited for, of closed windows and of those that are still open", async () => {
+  const taken: unknown[] = [];
+  requests.handle("text:save", async (_event, text) => {
+    await sleep(100);
+    taken.push(text);
+  });
+  onTestFinished(() => requests.removeHandler("text:save"));
+  requests.handle("answer:never", () => new Promise(() => {}));
+  onTestFinished(() => requests.removeHandler("answer:never"));
+  const [closed] = await Promise.all(
+    ["closed", "open"].map(async (text) => {
+      const window = await open(addressOf("pages/index.html"));
+      const save = `addEventListener("pagehide", () => void kestrune.request("text:save", "${text}"))`;
+      await window.page.run(`void kestrune.request("answer:never"); ${save}`);
+      return window;
+    }),
+  );
+  closed!.close();
+  await windows.takeLastWords();
+  expect(taken.sort()).toEqual(["closed", "open"]);
 });
 
 describe("A window", () => {

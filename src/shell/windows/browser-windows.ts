@@ -42,6 +42,8 @@ export class BrowserWindows implements ShellWindows {
   readonly #largeMessages: LargeMessages;
   readonly #windows = new Map<Target, BrowserWindow>();
   readonly #unlisted = new Set<ShellWindow>();
+  /** Of closed windows whose pages may still send something. */
+  readonly #leaving = new Map<Target, PromiseWithResolvers<void>>();
   #firstBlank: Promise<BlankWindow> | undefined;
   #lastId = 0;
   /** The last focused window is the last one. */
@@ -84,8 +86,10 @@ export class BrowserWindows implements ShellWindows {
       isHeadless: process.isHeadless,
       showsItself: options.show !== false,
       createPlace: (onChange) => new WindowPlace({ helper, browserWindowId, bounds, logger, onChange }),
-      closeTarget: () =>
-        void process.session.send("Target.closeTarget", { targetId: page.frameId }).catch(() => {}),
+      closeTarget: () => {
+        this.#leaving.set(target, Promise.withResolvers());
+        process.session.send("Target.closeTarget", { targetId: page.frameId }).catch(() => {});
+      },
       onEnd: () => this.#forget(target),
       onClosed: (closed) => this.#announceClosed(closed),
     });
@@ -106,6 +110,15 @@ export class BrowserWindows implements ShellWindows {
     return this.all().find((window) => window.id === id);
   }
 
+  async takeLastWords(): Promise<void> {
+    const { requests } = this.#options;
+    const earlier = requests.listUnanswered();
+    const saying = this.all().map(({ page }) => page.run(`dispatchEvent(new Event("pagehide"))`));
+    const leaving = [...this.#leaving.values()].map(({ promise }) => promise);
+    await Promise.allSettled([...leaving, ...saying]);
+    await Promise.allSettled(requests.listUnanswered().filter((each) => !earlier.includes(each)));
+  }
+
   /** What pages see as the user's preference. */
   setTheme(scheme: ColorScheme): void {
     this.#colorScheme = scheme;
@@ -116,7 +129,11 @@ export class BrowserWindows implements ShellWindows {
 
   async #watch(): Promise<void> {
     const { helper, process } = this.#options;
-    process.browser.on("targetdestroyed", (target) => this.#windows.get(target)?.hearOfEnd());
+    process.browser.on("targetdestroyed", (target) => {
+      this.#windows.get(target)?.hearOfEnd();
+      this.#leaving.get(target)?.resolve();
+      this.#leaving.delete(target);
+    });
     process.browser.on("targetchanged", (target) => {
       // Fails only when the page is gone.
       this.#windows

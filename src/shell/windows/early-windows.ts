@@ -28,6 +28,10 @@ export class EarlyWindows implements ShellWindows {
     return this.#windows?.byId(id);
   }
 
+  async takeLastWords(): Promise<void> {
+    await this.#windows?.takeLastWords();
+  }
+
   readonly on: ShellWindows["on"] = (name, listener) => {
     let isWanted = true;
     let stopListening = () => {

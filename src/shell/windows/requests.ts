@@ -10,6 +10,7 @@ export class Requests implements RequestHub {
   readonly #logger: NamedLogger;
   readonly #handlers = new Map<string, RequestHandler>();
   readonly #subscriptions = new Map<string, readonly Subscription[]>();
+  readonly #unanswered = new Set<Promise<unknown>>();
   #lastHandlers: Promise<unknown> = Promise.resolve();
 
   constructor(logger: NamedLogger = console) {
@@ -54,7 +55,18 @@ export class Requests implements RequestHub {
     if (!this.#handlers.has(channel)) await this.#lastHandlers;
     const handler = this.#handlers.get(channel);
     if (!handler) throw new Error(`There is no handler for the channel "${channel}".`);
-    return handler(event, ...args);
+    const answer = (async () => handler(event, ...args))();
+    this.#unanswered.add(answer);
+    try {
+      return await answer;
+    } finally {
+      this.#unanswered.delete(answer);
+    }
+  }
+
+  /** The answers that handlers are still at. */
+  listUnanswered(): readonly Promise<unknown>[] {
+    return [...this.#unanswered];
   }
 
   /** Hands a one-way message to the channel's listeners, which may set `event.returnValue`. */

@@ -8,6 +8,7 @@ import { getPlatformShell } from "../../core/platform/platform-shell.ts";
 import { PRODUCT_SCHEME } from "../../window/links/product-scheme.ts";
 import { closeLogs } from "../life/close-logs.ts";
 import { getRuntimeShutdownBarrier } from "../life/runtime-shutdown-barrier.ts";
+import { takeLastWords } from "../life/take-last-words.ts";
 import { initializeProcessGlobals } from "../steps/process-globals.ts";
 import { connectEventBus } from "./connect-event-bus.ts";
 import { moveTemporaryFiles } from "./move-temporary-files.ts";
@@ -51,6 +52,7 @@ function startOnceReady(container: DIContainer): void {
       // The user may have thought better of it.
       if (barrier.isRunning() || barrier.isComplete()) return;
       const startup = container.resolve(ServiceTokens.ApplicationStartup);
+      barrier.stopFirst("last-words", takeLastWords);
       barrier.stopFirst("startup", () => startup.stop());
       startup.initialize();
     });
