@@ -2,6 +2,7 @@ const PARTS = /"[^"]*"?|\S+/g;
 const SIGNS_OF_SYNTAX = /[()^]/;
 /** "sorted()", "file(s)". */
 const WORD_WITH_BRACKETS = /^[^"()^]*[\p{L}\p{N}_]\([^"()^]*\)[^"()^]*$/u;
+const END_OF_SENTENCE = /[.,;:!?]+$/;
 
 /**
  * What the main part is asked for. There "not" excludes the next word, but who types "do not disturb" means all three:
@@ -12,7 +13,11 @@ export function toQuery(typed: string): string {
   const parts = partsOf(typed);
   if (parts.some(isNeitherWordNorPhrase)) return typed;
   return parts
-    .map((part) => (part === "not" || WORD_WITH_BRACKETS.test(part) ? `"${part}"` : closePhrase(part)))
+    .map((part) =>
+      part === "not" || WORD_WITH_BRACKETS.test(part)
+        ? `"${part.replace(END_OF_SENTENCE, "")}"`
+        : closePhrase(part),
+    )
     .join(" ");
 }
 

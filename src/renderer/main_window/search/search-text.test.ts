@@ -11,6 +11,7 @@ it.each([
   ['"the old " cats', '"the old " cats'],
   ['a 12" pipe', 'a 12" pipe'],
   ["sorted() function", '"sorted()" function'],
+  ["is sort() like sorted()?", 'is "sort()" like "sorted()"'],
   ["f(x) AND file(s)", '"f(x)" AND "file(s)"'],
   ["this, not (that) of f(x)", "this, not (that) of f(x)"],
 ])("asks for %s as %s", (typed, query) => expect(toQuery(typed).trim()).toBe(query.trim()));
