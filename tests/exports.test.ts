@@ -88,7 +88,7 @@ it("A person takes a source and a collection out of the vault as files", PATIENC
   await ada.read("Added 3 files");
   await goTo("#/browse?filter=Trips");
   await ada.click("treeitem", /^Trips/, "right");
-  await exportIt("It takes about 12 bytes, since your files come along.");
+  await exportIt("Your files come along, about 12 bytes.");
   await ada.read("Exported “Trips”: 2 documents");
   const papers = readdirSync(join(output, "Papers"), { recursive: true, encoding: "utf8" });
   expect(papers.filter((name) => name.endsWith(".md")).sort()).toEqual([

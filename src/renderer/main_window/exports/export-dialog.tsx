@@ -94,7 +94,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
     return (
       <ScheduleDialog
         title={`When should ${name} be exported?`}
-        description={`Exports happen while Kestrune is open, which makes up for those that it has missed. What was exported before stays.${fileBytes > 0 ? ` Each time, ${size} are written.` : ""}`}
+        description={`Exports happen while Kestrune is open, which makes up for those that it has missed. What was exported before stays.${fileBytes > 0 ? ` Each time, your files come along, ${size}.` : ""}`}
         submitLabel="Export regularly"
         failure="The schedule could not be set up."
         time={presentTime()}
@@ -165,7 +165,7 @@ function ExportOf({ subject }: { readonly subject: ExportSubject }) {
             WRITTEN_LOOSE.has(format)
               ? "The files are put right into it, so an empty one is best."
               : "The export gets a folder of its own in it.",
-            ...(fileBytes > 0 ? [`It takes ${size}, since your files come along.`] : []),
+            ...(fileBytes > 0 ? [`Your files come along, ${size}.`] : []),
           ].join(" ")}
           choose={async () => {
             const chosen = await ask(ExportIpcChannel.SELECT_OUTPUT_DIRECTORY, {
