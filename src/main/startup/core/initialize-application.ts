@@ -52,8 +52,9 @@ function startOnceReady(container: DIContainer): void {
       // The user may have thought better of it.
       if (barrier.isRunning() || barrier.isComplete()) return;
       const startup = container.resolve(ServiceTokens.ApplicationStartup);
-      barrier.stopFirst("last-words", takeLastWords);
+      // First of all, or it would begin more and show failures while pages are waited for.
       barrier.stopFirst("startup", () => startup.stop());
+      barrier.stopFirst("last-words", takeLastWords);
       startup.initialize();
     });
 }
