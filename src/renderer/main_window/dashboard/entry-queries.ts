@@ -53,10 +53,7 @@ function useEntries<Answer>(
   });
 }
 
-export const useLatestEntries = () =>
-  useEntries("latest", (vaultId) => fetchEntries(vaultId, { limit: LATEST_ENTRIES }));
-
-/** The same without mere files, unless there is nothing else. */
+/** Without mere files, unless there is nothing else. */
 export const useLatestToRead = () =>
   useEntries("latest-to-read", async (vaultId) => {
     const datastores = await queryClient.fetchQuery(datastoresOf(vaultId));

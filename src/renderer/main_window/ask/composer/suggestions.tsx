@@ -1,4 +1,4 @@
-import { useLatestEntries } from "../../dashboard/entry-queries.ts";
+import { useLatestToRead } from "../../dashboard/entry-queries.ts";
 import { useActiveProjects } from "../../projects/use-projects.ts";
 import { useReadableDatastores } from "../../queries/datastores.ts";
 import { hrefTo } from "../../routing/route.ts";
@@ -14,7 +14,7 @@ interface SuggestionsProps {
 
 /** A few things that one could ask, made of what is in the vault. Choosing one fills the field. */
 export function Suggestions({ scope, onChoose }: SuggestionsProps) {
-  const { data: latest } = useLatestEntries();
+  const { data: latest } = useLatestToRead();
   const { data: all } = useReadableDatastores();
   const { data: projects = [] } = useActiveProjects();
   const closed = useClosedToAssistant();
