@@ -201,6 +201,8 @@ it("gives lists the entries that hold very common words apart, too", () => {
       annotations_marks, id_path) SELECT value, 'Milk and honey', 1, 1, 1, 2, '', '', '', '' FROM number`);
   addEntry(vault, "Honey", ["Milk"]);
   addEntry(vault, "Only honey", ["Bread"]);
+  addRow(vault, "datastore", { _id: 3, datasource: 1, status: "deleting" });
+  addEntry(vault, "Honey that goes", [{ text: "Milk", datastore: 3 }]);
   const found = selectFoundEntries(vault, "honey milk");
   const query = sql<{ content: string }>`SELECT content FROM block WHERE _id IN (${found}) AND is_entry`;
   expect(vault.all(query.compile(vault.compose))).toEqual([{ content: "Honey" }]);

@@ -25,7 +25,7 @@ export function selectFoundEntries(
   const passages = sumUpPassages(db, search, typed);
   const others =
     passages.totalCount > MANY_PASSAGES
-      ? selectHolders(db, passages.spelled)
+      ? selectHolders(db, search, passages.spelled)
       : sql`SELECT entry FROM block_entry WHERE ${isAmong("block", findEntries(db, search, typed, passages).ids)}`;
   return sql`${selectFitting(db, search, passages.spelled)} UNION ALL ${others}`;
 }
@@ -47,14 +47,14 @@ function selectFitting(db: QueryConnection, search: PassageSearch, spelled: Sear
 }
 
 /** The entries that hold very common words, wherever in them: no list needs to know which passages are closest. */
-function selectHolders(db: QueryConnection, spelled: SearchTree): RawBuilder<unknown> {
+function selectHolders(db: QueryConnection, search: PassageSearch, spelled: SearchTree): RawBuilder<unknown> {
   const plans = listSpelledWords(spelled).map((word) => planSearch(db, word));
   // To look through all texts for a short word takes long.
   if (plans.length === 0 || plans.some(({ condition }) => condition)) return sql`SELECT 0 WHERE false`;
   const holders = plans.map(({ indexed }) => {
     const isHolder = allOf([
       sql`fts_block MATCH ${toExpression(indexed!)}`,
-      isFindable({}, sql.ref("fts_block.rowid")),
+      isFindable(search, sql.ref("fts_block.rowid")),
     ]);
     return sql`SELECT held.entry FROM fts_block CROSS JOIN block_entry AS held ON held.block = fts_block.rowid
       WHERE ${isHolder}`;
