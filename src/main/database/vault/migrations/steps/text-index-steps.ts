@@ -52,13 +52,13 @@ export const readMessagesOfX = defineVaultMigration({
   up: (connection) => void dropBlockFullText(connection),
 });
 
+/** The index `idx_block_misread_text` stays: the version before can read no entry without it, if somebody goes back to that. */
 export const findWhatIsShown = defineVaultMigration({
   version: 45,
   description: "Entries are found by what is shown of them, and items of collections know their source",
   renewsTextIndex: true,
   up(connection) {
     nameSourcesOfItems(connection);
-    connection.run("DROP INDEX IF EXISTS idx_block_misread_text");
     dropBlockFullText(connection);
     renewSearchedWords(connection);
     renewTextIndex(connection);
