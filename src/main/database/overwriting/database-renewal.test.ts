@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, it } from "vitest";
 import { addRow } from "../testing/add-row.ts";
@@ -98,6 +98,17 @@ it("writes what earlier versions have left anew, once there is room, and only on
   connection.run("INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (1, x'00', 1)");
   await new DatabaseRenewal(connectionManager, async () => ["datastore.rename"]).run();
   expect(readFileSync(databasePath).equals(file)).toBe(true);
+});
+
+it("doesn't bring back a database that was deleted meanwhile", async () => {
+  const { connectionManager, databasePath } = await openEvents();
+  await connectionManager.closeConnection("eventstore.db");
+  const deleteMeanwhile = async () => {
+    rmSync(databasePath);
+    return [];
+  };
+  await new DatabaseRenewal(connectionManager, deleteMeanwhile).run();
+  expect(existsSync(databasePath)).toBe(false);
 });
 
 it("takes texts that earlier versions kept out of receipts and events, also where these were written anew before", async () => {

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { walCheckpoint } from "../worker/vault-maintenance.ts";
@@ -32,6 +33,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.database.overwriting");
 /** Leaves nothing of deleted texts in a database's file and its log. Belongs in a thread. */
 export async function runOverwritingTask(task: OverwritingTask): Promise<void> {
   const { databasePath, work, changingActions = [] } = task;
+  // Deleted meanwhile, it would come back as an empty one.
+  if (!existsSync(databasePath)) return;
   const client = new WorkerDbClient({ dbPath: databasePath });
   await client.connect();
   try {
