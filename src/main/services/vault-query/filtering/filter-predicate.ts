@@ -3,6 +3,7 @@ import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryScope, QueryTimeRange } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import { WITHIN_FIELD } from "../../data-grid/queries/select-tree.ts";
 import { OWN_TIME, readTimeBound } from "../../data-grid/queries/time-condition.ts";
+import { PROJECT_LEFT_OUT } from "./undated-limitation.ts";
 
 const MAX_PREDICATES = 20;
 const MAX_DATASTORES = 1000;
@@ -103,5 +104,5 @@ export function describeExclusions(
 ): string[] {
   return (requested ?? [])
     .filter((id) => projectInternal.includes(id))
-    .map((id) => `project-datastore-excluded:${id}`);
+    .map((id) => `${PROJECT_LEFT_OUT}${id}`);
 }

@@ -184,6 +184,12 @@ it("says in words why a search went word for word", () => {
   expect(answer.text).not.toContain("operators-unsupported");
 });
 
+it("says where a search that leaves out a project's documents finds them", () => {
+  const limitations = ["project-datastore-excluded:41"];
+  const { structuredContent } = projectToolResult("vault.search.lexical", envelopeOf([], { limitations }))!;
+  expect(structuredContent.limitations).toEqual([expect.stringContaining("project.listDocumentBlocks")]);
+});
+
 it("tells in a line each of hits that nobody cites", () => {
   const { mtime, ...undated } = hitOf(2);
   const noTime = "1970-01-01T00:00:00.000Z";
