@@ -6,7 +6,7 @@ export const CATEGORY_MEANINGS: Readonly<Record<ClearDataCategory, string>> = {
   vaults:
     "All vaults with everything that you imported, and their files, also those in their inboxes. Vaults that you removed from the list go, too; only their files in folders that you chose stay.",
   userProfile: "Your name, mail address and photo, and what you searched for. All else stays.",
-  activityLog: "The list of background tasks and of what happened when",
+  activityLog: "What ran in the background, and when. The history of your sources and exports stays.",
   cacheAndTemp: "What can be made again at any time. Nothing of yours is lost",
   secretsAndTokens: "Tokens of other services, and your accounts there",
   settingsAndPreferences:
