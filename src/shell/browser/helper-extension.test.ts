@@ -11,7 +11,7 @@ const START_TIMEOUT_MS = 60_000;
 // A start after a kill does this now and then.
 it.each([
   ["before it is reached", 200],
-  ["while it is being equipped", 0],
+  ["while or after it is being equipped", 0],
 ])(
   "finds the next helper when the browser replaces one %s",
   async (_moment, headStartMs) => {
@@ -30,7 +30,9 @@ it.each([
         return found;
       });
       const helper = await HelperExtension.install(process);
-      expect(await helper.call((chrome) => chrome.system.display.getInfo())).toHaveLength(1);
+      await expect
+        .poll(() => helper.call((chrome) => chrome.system.display.getInfo()), { timeout: 15_000 })
+        .toHaveLength(1);
     } finally {
       await process.close();
       rmSync(userDataFolder, { recursive: true, force: true, maxRetries: 10 });

@@ -94,12 +94,15 @@ export class HelperExtension {
 
   async #subscribe(worker: CDPSession): Promise<void> {
     let isReporting: unknown = false;
-    worker.once("Inspector.targetCrashed", () => {
-      // When memory runs out, the system ends the helper before our pages.
+    // When memory runs out, the system ends the helper before our pages, and leaves our calls without an answer.
+    worker.once("Inspector.targetCrashed", () => void worker.detach().catch(() => {}));
+    const connection = worker.connection()!;
+    const replaceOnEnd = (session: CDPSession) => {
+      if (session !== worker) return;
+      connection.off("sessiondetached", replaceOnEnd);
       if (isReporting) this.#replace();
-      // Rejects the calls that the crash left without an answer.
-      worker.detach().catch(() => {});
-    });
+    };
+    connection.on("sessiondetached", replaceOnEnd);
     worker.on("Runtime.bindingCalled", (report) => {
       if (report.name !== BINDING) return;
       const [name, detail] = JSON.parse(report.payload);
