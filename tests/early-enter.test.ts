@@ -47,5 +47,7 @@ it("Enter that comes before a conversation is read sends the message as it stood
   await expect.poll(() => isAsked("With wine"), { timeout: 15_000 }).toBe(true);
   expect(isAsked("My diary")).toBe(false);
   await ada.click("link", "Bread");
-  expect(await ada.examine("textbox", "Message")).toMatchObject({ value: "My diary says" });
+  await expect
+    .poll(() => ada.examine("textbox", "Message"), { timeout: 15_000 })
+    .toMatchObject({ value: "My diary says" });
 });

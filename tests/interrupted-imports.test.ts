@@ -65,9 +65,9 @@ it("A source whose first import was cut off says so where its entries would stan
   const first = startApplication();
   const ada = new Person(await first.mainPage());
   await settleIn(ada);
-  const isRead = untilStage(ada.page, "transformation");
+  const hasBegun = untilStage(ada.page, "extraction");
   await startLongImport(ada.page);
-  await isRead;
+  await hasBegun;
   first.process.kill("SIGKILL");
   await first.ended;
 
