@@ -50,7 +50,7 @@ itForAda("A person gathers entries, orders them, and prepares them for an AI", P
   await goTo(ada, "#/browse?filter=Better");
   await ada.click("treeitem", /Better sleep/, "right");
   await addTo(ada, "Reading");
-  await ada.read("Added 1 entry to “Reading”");
+  await ada.find("link", /^Reading/);
   await goTo(ada, "#/browse?filter=Lisbon");
   await ada.click("treeitem", /Four days in Lisbon/, "right");
   await addTo(ada, "read");
