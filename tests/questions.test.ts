@@ -28,7 +28,7 @@ it("A person decides what agents do", { timeout: 120_000 }, async () => {
   await ada.read("2 questions wait for your answer");
   await ada.page.evaluate(clickAsSoonAsThere, "Allow");
   await ada.click("link", "2 questions");
-  await ada.read("Send letter");
+  await ada.find("article", "Send letter");
   await ada.press("Enter", "Space");
   // Nothing is allowed by a click that was meant for something else, or by typing on.
   expect(await questions()).toHaveLength(2);
