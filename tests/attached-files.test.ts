@@ -67,6 +67,7 @@ it("A file is read for later questions too, after a restart and by another provi
   await openSecureStorage(ada.page);
   await ada.click("link", "Ask");
   await ada.click("link", "What is this?");
+  await ada.read("A plan.");
   await say(ada, "And what does it say?");
   await ada.read("It says what to feed.");
   expect(services.requests.at(-1)!.sent).toContain(SAID);

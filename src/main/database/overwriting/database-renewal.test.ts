@@ -55,6 +55,19 @@ it("overwrites what is deleted, in the text index as well", async () => {
   expect(countHits("other")).toBe(EVENTS * 0.9);
 });
 
+it("overwrites a deleted text that was longer than all else in the text index", async () => {
+  const { connection, databasePath, write, countWordsInFiles } = await openEvents();
+  write();
+  connection.run(DELETE_CONVERSATION);
+  await overwriteInThread([{ databasePath, work: "texts" }]);
+  const others = Array.from({ length: 5_000 }, (_, index) => `other${index}`);
+  const data = JSON.stringify({ text: [wordOf(10), ...others].join(" ") });
+  addRow(connection, "events", { seq: 10, id: "long", timestamp: 1, summary: "Told", data });
+  connection.run(DELETE_CONVERSATION);
+  await overwriteInThread([{ databasePath, work: "texts" }]);
+  expect(countWordsInFiles()).toBe(0);
+});
+
 it("overwrites the copies that rows have left where they made room for others", async () => {
   const { connectionManager, migrationManager } = tempInfrastructure();
   expect(await migrationManager.migrate("memory.db", "memory")).toMatchObject({ success: true });

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { walCheckpoint } from "../worker/vault-maintenance.ts";
@@ -21,6 +21,8 @@ export interface OverwritingTask {
 }
 
 const ROWS_AT_ONCE = 100;
+/** Indexes of such a file are built anew in a third of a second, for which nobody else can write. */
+const QUICKLY_INDEXED_BYTES = 10_000_000;
 const MERGE_STEP_PAGES = 250;
 /** Long enough for those who try again and again to write. */
 const STEP_PAUSE_MS = 25;
@@ -74,10 +76,16 @@ const markAsRenewed = ({ raw }: WorkerDbClient): unknown => raw.pragma(`applicat
 /**
  * A text index only notes what was deleted, and drops it when its parts are joined. Its own option to overwrite at once
  * takes a tenth of a second for each long text; joining all parts takes seconds, but as long for a thousand texts as for one.
+ * Parts that were all smaller than the deleted text may keep its words even so: small indexes are built anew instead.
  */
 async function overwriteDeletedTexts({ raw }: WorkerDbClient): Promise<void> {
+  const isQuick = statSync(raw.name).size < QUICKLY_INDEXED_BYTES;
   const countChanges = raw.prepare<[], number>("SELECT total_changes()").pluck();
   for (const index of raw.prepare<[], string>(TEXT_INDEXES).pluck().all()) {
+    if (isQuick) {
+      raw.exec(`INSERT INTO "${index}"("${index}") VALUES ('rebuild')`);
+      continue;
+    }
     const merge = raw.prepare(`INSERT INTO "${index}"("${index}", rank) VALUES ('merge', ?)`);
     // The first step has all parts joined, the others go on with it.
     for (let pages = -MERGE_STEP_PAGES; ; pages = MERGE_STEP_PAGES) {
