@@ -58,6 +58,9 @@ it("overwrites what is deleted, in the text index as well", async () => {
 it("overwrites a deleted text that was longer than all else in the text index", async () => {
   const { connection, databasePath, write, countWordsInFiles } = await openEvents();
   write();
+  connection.run(
+    "INSERT INTO event_blobs (event_seq, payload, original_size) VALUES (1, zeroblob(12000000), 1)",
+  );
   connection.run(DELETE_CONVERSATION);
   await overwriteInThread([{ databasePath, work: "texts" }]);
   const others = Array.from({ length: 5_000 }, (_, index) => `other${index}`);

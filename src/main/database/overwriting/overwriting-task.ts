@@ -1,4 +1,4 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { setTimeout as sleep } from "node:timers/promises";
 import { OTelLoggerFactory } from "../../core/logging/otel-logger-factory.ts";
 import { walCheckpoint } from "../worker/vault-maintenance.ts";
@@ -21,8 +21,8 @@ export interface OverwritingTask {
 }
 
 const ROWS_AT_ONCE = 100;
-/** Indexes of such a file are built anew in a third of a second, for which nobody else can write. */
-const QUICKLY_INDEXED_BYTES = 10_000_000;
+/** An index of so many is built anew in a fraction of a second, for which nobody else can write. */
+const QUICKLY_BUILT_PAGES = 500;
 const MERGE_STEP_PAGES = 250;
 /** Long enough for those who try again and again to write. */
 const STEP_PAUSE_MS = 25;
@@ -79,10 +79,11 @@ const markAsRenewed = ({ raw }: WorkerDbClient): unknown => raw.pragma(`applicat
  * Parts that were all smaller than the deleted text may keep its words even so: small indexes are built anew instead.
  */
 async function overwriteDeletedTexts({ raw }: WorkerDbClient): Promise<void> {
-  const isQuick = statSync(raw.name).size < QUICKLY_INDEXED_BYTES;
   const countChanges = raw.prepare<[], number>("SELECT total_changes()").pluck();
   for (const index of raw.prepare<[], string>(TEXT_INDEXES).pluck().all()) {
-    if (isQuick) {
+    // The size of the file tells nothing: most of it may be payloads, or free.
+    const isSmall = !raw.prepare(`SELECT 1 FROM "${index}_data" LIMIT 1 OFFSET ${QUICKLY_BUILT_PAGES}`).get();
+    if (isSmall) {
       raw.exec(`INSERT INTO "${index}"("${index}") VALUES ('rebuild')`);
       continue;
     }
