@@ -1,5 +1,4 @@
 import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
-import { filledTextOf } from "../../../../../shared/values.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
@@ -51,8 +50,8 @@ export class StartedModels {
       const { registry, threads } = this.#parts;
       const thread = request.threadId ? await threads.get(request.threadId) : null;
       const agent = await this.#findAgent(thread?.creatorAgentId || request.agentId || DEFAULT_AGENT_ID);
-      const chosen = readChoice(request, thread);
-      return chooseRunModel(registry, agent, chosen ?? this.#inherit(agent, invocation));
+      const wanted = readWish(request, thread);
+      return chooseRunModel(registry, agent, wanted ?? this.#inherit(agent, invocation));
     });
   }
 
@@ -78,12 +77,11 @@ export class StartedModels {
 }
 
 /** Only a person chooses another model for a conversation that has one. */
-function readChoice(
+function readWish(
   { modelId, providerId }: StreamChatRequest,
   thread: AgentThread | null,
 ): WantedModel | undefined {
-  const ofThread = filledTextOf(thread?.metadata._model);
-  if (ofThread) return { modelId: ofThread };
+  if (thread?.metadata._model) return { conversation: thread.metadata };
   return modelId || providerId ? { modelId: modelId || undefined, providerId } : undefined;
 }
 

@@ -1,21 +1,19 @@
-import type { StreamChatRequest } from "../../../../../shared/agent/stream-chat.ts";
 import { findService } from "../../../core/container/find-service.ts";
 import { ServiceTokens } from "../../../core/container/service-tokens.ts";
 import { OTelLoggerFactory } from "../../../core/logging/otel-logger-factory.ts";
 import { messageOf } from "../../../libs/message-of.ts";
 import type { ProviderAvailability } from "../credentials/provider-availability.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
-
-type ChosenModel = Pick<StreamChatRequest, "providerId" | "modelId">;
+import type { Answerer } from "../runs/find-answerer.ts";
 
 const logger = OTelLoggerFactory.getLogger("kestrune.subsystem.agent-subsystem");
 
 /**
- * Fails for a message whose provider has a key that is still locked away. No key is read for it. Where the model may give
- * way to another, the usual provider counts.
+ * Fails for a message whose provider has a key that is still locked away. No key is read for it. Where any other
+ * model may answer, the usual provider counts.
  */
 export async function assertStreamProviderRuntimeReady(
-  { mayGiveWay, ...chosen }: ChosenModel & { readonly mayGiveWay: boolean },
+  answerer: Answerer,
   providers: Pick<
     ProviderManager,
     "ensureProvidersInitialized" | "getProviderAvailability" | "getDefaultProviderForAvailability"
@@ -23,22 +21,24 @@ export async function assertStreamProviderRuntimeReady(
 ): Promise<void> {
   await providers.ensureProvidersInitialized();
   const availability = providers.getProviderAvailability();
-  const usual = mayGiveWay ? providers.getDefaultProviderForAvailability(availability) : undefined;
+  const usual =
+    answerer.substitute === "any" ? providers.getDefaultProviderForAvailability(availability) : undefined;
   const provider =
-    resolveStreamProviderAvailability(chosen, availability) ?? (usual ? availability.get(usual) : undefined);
+    resolveStreamProviderAvailability(answerer, availability) ??
+    (usual ? availability.get(usual) : undefined);
   if (provider?.requiresSecureStorageAccess && !isSecureStoragePreparedForProviderRefresh()) {
     throw new Error(`Provider ${provider.id} requires secure storage preparation before chat streaming`);
   }
 }
 
 function resolveStreamProviderAvailability(
-  { providerId, modelId }: ChosenModel,
+  { providerId, modelId }: Answerer,
   availability: ReadonlyMap<string, ProviderAvailability>,
 ): ProviderAvailability | undefined {
   const entries = [...availability.values()];
   if (providerId) return availability.get(providerId) ?? entries.find(({ id }) => id === providerId);
   return entries.find(
-    ({ id, models }) => modelId?.startsWith(`${id}/`) || models.some((model) => model.id === modelId),
+    ({ id, models }) => modelId.startsWith(`${id}/`) || models.some((model) => model.id === modelId),
   );
 }
 

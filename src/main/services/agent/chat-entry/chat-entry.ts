@@ -1,13 +1,13 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.ts";
-import { filledTextOf } from "../../../../../shared/values.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
-import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter.ts";
 import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { findAnswerer } from "../runs/find-answerer.ts";
+import { chosenModelOf } from "../runs/model-of-conversation.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
@@ -69,25 +69,22 @@ export class ChatEntry {
   }
 
   /**
-   * The conversation's model answers, unless the message names another: that is the conversation's from then on. Fails where
-   * the key for it is locked away.
+   * A message that names another model than the conversation's has chosen it for the conversation. Fails where the key for
+   * whoever answers is locked away.
    */
   async #chooseModel(request: StreamChatRequest): Promise<StreamChatRequest> {
     const { engine, registry, threads } = this.#parts;
     const thread = request.threadId ? await threads.get(request.threadId) : null;
-    const kept = filledTextOf(thread?.metadata._model);
-    const modelId = request.modelId || kept;
+    const conversation = thread?.metadata ?? {};
     const agent = await resolveAgentForChatRun(registry, request.agentId || DEFAULT_AGENT_ID);
-    const chosen = {
-      providerId: request.providerId,
-      modelId: modelId ?? agent?.config.model,
-      mayGiveWay: !request.providerId && !modelId && agent !== undefined && isModelBuiltIn(agent.config),
-    };
-    await assertStreamProviderRuntimeReady(chosen, registry.getProviderManager());
+    const answerer = agent && findAnswerer(agent, { ...request, conversation });
+    if (answerer) await assertStreamProviderRuntimeReady(answerer, registry.getProviderManager());
     const model = nameModel(request);
     // Now, and not when its turn comes: somebody may choose another one in the meantime.
-    if (thread && model && model !== kept) await engine.updateThread({ threadId: thread.id, model });
-    return modelId ? { ...request, modelId } : request;
+    if (thread && model && model !== conversation._model) {
+      await engine.updateThread({ threadId: thread.id, model });
+    }
+    return { ...request, modelId: request.modelId || chosenModelOf(conversation) };
   }
 
   async #submit(request: StreamChatRequest, threadId: string): Promise<StreamChatResult> {

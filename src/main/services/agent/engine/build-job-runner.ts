@@ -49,7 +49,7 @@ export function buildJobRunner(options: AgentEngineOptions, basis: JobRunnerBasi
     keepQuestion: async (job) =>
       void (await turnKeeper.persistQuestion({ executionId: job.id, ...readChatJobInput(job) })),
     explainInterruption: (job, actionNames) => explainInterruption(basis, job, actionNames),
-    findObstacle: (job) => findLockedKey(registry, whenSecretsOpen, job),
+    findObstacle: (job) => findLockedKey({ registry, threads: basis.authority, whenSecretsOpen }, job),
     executors: {
       chat: (job, signal, floor) => chats.executeChatJob(job, signal, floor),
       workflow: (job, signal, floor) => workflowRunner.executeWorkflowJob(job, signal, floor),

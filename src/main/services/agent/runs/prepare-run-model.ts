@@ -1,11 +1,12 @@
-import { BUILT_IN_MODEL_ID, getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
+import { getStaticModelInfo } from "../../../../../shared/models/static-models.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
-import { type CalledModel, OUTSIDE, PROVIDER_LABELS } from "../errors/model-call-error.ts";
 import { ModelOutOfReachError } from "../errors/model-out-of-reach-error.ts";
+import type { ThreadMetadata } from "../memory/threads/agent-thread.ts";
 import type { ProviderManager } from "../providers/provider-manager.ts";
 import { admitNamedModel } from "./admit-named-model.ts";
+import { type Answerer, findAnswerer } from "./find-answerer.ts";
 import { lookForModelServer } from "./look-for-model-server.ts";
 import {
   nameRunModel,
@@ -13,10 +14,13 @@ import {
   resolveRunModel,
   splitQualifiedModelId,
 } from "./resolve-run-model.ts";
+import { toCalledModel } from "./to-called-model.ts";
 
 export interface WantedModel {
   readonly modelId?: string | undefined;
   readonly providerId?: string | undefined;
+  /** What is kept with the conversation, where that has a say. */
+  readonly conversation?: ThreadMetadata | undefined;
 }
 
 export type NamedModel = WantedModel & { readonly modelId: string };
@@ -35,35 +39,40 @@ export async function prepareRunModel(
 }
 
 /**
- * Who answers: the model that was chosen for the message, the conversation or the agent, or nobody. Only the one that the
- * application comes with, which nobody has chosen, can give way to another. If that is on this computer, it is the default
- * agent's model from then on: a key that is added later sends no texts elsewhere.
+ * Who answers, as `findAnswerer` decides it, or in its place. As long as no service has a key, a model on this computer that
+ * answers is the default agent's from then on: a key that is added later sends no texts elsewhere.
  */
 export async function chooseRunModel(
   registry: AgentRegistry,
   agent: ResolvedAgent,
-  { modelId, providerId }: WantedModel = {},
+  wanted?: WantedModel,
 ): Promise<ResolvedRunModel> {
   const providers = registry.getProviderManager();
-  const named = { modelId: modelId ?? agent.config.model, providerId };
-  const isFound = await findNamedModel(providers, named);
-  const isChosen = Boolean(modelId ?? providerId) || !isModelBuiltIn(agent.config);
-  if (!isFound && (isChosen || haveAllToBeChosen(providers))) {
-    throw new ModelOutOfReachError(toCalledModel(named));
-  }
+  const answerer = findAnswerer(agent, wanted);
+  const isFound = await findNamedModel(providers, answerer);
+  const { modelId, providerId } = isFound ? answerer : findSubstitute(providers, answerer);
   const run = resolveRunModel(providers, agent, modelId, providerId);
-  const isHere = run.modelInfo?.local === true && !isServiceOfBuiltInThere(providers);
-  if (isHere && isModelBuiltIn(agent.config)) await registry.chooseDefaultModel(nameRunModel(run));
+  const isOnlyHere = run.modelInfo?.local === true && !hasServiceWithKey(providers);
+  if (isOnlyHere && isModelBuiltIn(agent.config)) await registry.chooseDefaultModel(nameRunModel(run));
   return run;
 }
 
-/** One whose key is locked away is there, too. */
-const isServiceOfBuiltInThere = (providers: ProviderManager): boolean =>
-  providers.getProviderAvailability().has(BUILT_IN_MODEL_ID.split("/", 1)[0]!);
+/** Throws where nobody may answer in its place. */
+function findSubstitute(providers: ProviderManager, { substitute, ...missing }: Answerer): WantedModel {
+  const called = toCalledModel(missing);
+  const modelId =
+    substitute === "any"
+      ? providers.getFirstAvailableModel()
+      : substitute && providers.getAllProviders().get(called.providerId)?.models?.[0]?.id;
+  if (!modelId) throw new ModelOutOfReachError(called);
+  return { modelId, providerId: substitute === "here" ? called.providerId : undefined };
+}
 
-/** Whether there are models, but none that may answer before somebody has chosen it. */
-const haveAllToBeChosen = (providers: ProviderManager): boolean =>
-  providers.getAllProviders().size > 0 && providers.getFirstAvailableModel() === undefined;
+/** One whose key is locked away is there, too. */
+const hasServiceWithKey = (providers: ProviderManager): boolean =>
+  [...providers.getProviderAvailability().values()].some(
+    ({ credentialState }) => credentialState !== "not-required",
+  );
 
 /** Throws where it can't be asked, and says what would help. */
 export async function requireNamedModel(providers: ProviderManager, named: NamedModel): Promise<void> {
@@ -72,26 +81,18 @@ export async function requireNamedModel(providers: ProviderManager, named: Named
 }
 
 /** Whether it can be asked. Models that are newer than this program can be, too. */
-async function findNamedModel(providers: ProviderManager, named: NamedModel): Promise<boolean> {
+async function findNamedModel(providers: ProviderManager, named: Answerer): Promise<boolean> {
   await providers.ensureProvidersInitialized();
   admitNamedModel(providers, named.modelId, named.providerId);
-  if (!isServed(providers, named)) await lookForModelServer(providers, named);
+  // Its server may have lost it since somebody last looked, but has another one.
+  const hasToLook = named.substitute === "here" || !isServed(providers, named);
+  if (hasToLook) await lookForModelServer(providers, named);
   return isServed(providers, named);
 }
 
 function isServed(providers: ProviderManager, named: NamedModel): boolean {
   const { modelId, providerId } = splitQualifiedModelId(named.modelId, providers);
   return providers.isModelAvailable(modelId, named.providerId ?? providerId ?? undefined);
-}
-
-/** One that nobody knows can only be on a server of this computer. */
-function toCalledModel({ modelId, providerId }: NamedModel): CalledModel {
-  const [, outsideId] = /^external:(?:[^:]+:)?(.+)$/s.exec(modelId) ?? [];
-  if (outsideId) return { providerId: OUTSIDE, modelId: outsideId };
-  const [, prefix = "", ownId = ""] = /^([^/]+)\/(.+)$/s.exec(modelId) ?? [];
-  const isQualified = providerId ? prefix === providerId : Object.hasOwn(PROVIDER_LABELS, prefix);
-  if (isQualified) return { providerId: prefix, modelId: ownId };
-  return { modelId, providerId: providerId ?? getStaticModelInfo(modelId)?.provider ?? "local-server" };
 }
 
 /** Whether the model's provider has a key that nobody has read yet. */

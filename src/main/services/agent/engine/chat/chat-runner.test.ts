@@ -24,6 +24,7 @@ import { ThreadArtifactProjector } from "../../memory/artifacts/thread-artifact-
 import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
 import { DurableMemoryStore } from "../../memory/records/durable-memory-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
+import { noteUnchosenModel } from "../../runs/model-of-conversation.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
 import { ModelExpenses } from "../../usage/model-expenses.ts";
 import { UsageTracker } from "../../usage/usage-tracker.ts";
@@ -320,16 +321,22 @@ describe("a question", () => {
   it("waits while the key of its provider is locked away, as after a start", async () => {
     const { promise: opened, resolve: open } = Promise.withResolvers<void>();
     let isOpen = false;
-    const { agents } = await startChats({}, { isSecureStorageOpen: () => isOpen });
-    const find = (modelId: string) =>
-      findLockedKey(agents, () => opened, { type: "chat", input: { threadId: "1", prompt: "", modelId } });
+    const { agents: registry } = await startChats({}, { isSecureStorageOpen: () => isOpen });
+    let conversation = {};
+    const threads = { getThreadMetadata: async () => conversation };
+    const parts = { registry, threads, whenSecretsOpen: () => opened };
+    const find = (modelId?: string) =>
+      findLockedKey(parts, { type: "chat", input: { threadId: "1", prompt: "", modelId } });
     expect(await find("local-server/qwen3-8b")).toBeUndefined();
     for (const modelId of ["anthropic/claude-sonnet-4-6", "claude-sonnet-4-6"]) {
       expect(await find(modelId)).toEqual({ removal: opened });
     }
+    expect(await find()).toEqual({ removal: opened });
+    conversation = noteUnchosenModel("local-server/qwen3-8b");
+    expect(await find()).toBeUndefined();
     const modelConfig = { provider: "anthropic", modelId: "claude-sonnet-4-6" };
     const workflow = { input: {}, metadata: { context: { scopeParams: { modelConfig } } } };
-    expect(await findLockedKey(agents, () => opened, { type: "workflow", ...workflow })).toBeDefined();
+    expect(await findLockedKey(parts, { type: "workflow", ...workflow })).toBeDefined();
     isOpen = true;
     open();
     expect(await find("claude-sonnet-4-6")).toBeUndefined();

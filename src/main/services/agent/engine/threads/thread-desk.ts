@@ -5,6 +5,7 @@ import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
 import { nameNewThread } from "../../memory/threads/name-new-thread.ts";
+import { keepChosenModel } from "../../runs/model-of-conversation.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import { ThreadList, type ThreadListParts } from "./thread-list.ts";
 
@@ -68,7 +69,7 @@ export class ThreadDesk extends ThreadList {
     if (status) await threadManager.updateStatus(threadId, status);
     const changes = {
       ...metadata,
-      ...(model !== undefined && { _model: model ?? undefined }),
+      ...(model !== undefined && keepChosenModel(model ?? undefined)),
       // From now on the conversation isn't called after its question.
       ...(title && { isNamed: true }),
     };
