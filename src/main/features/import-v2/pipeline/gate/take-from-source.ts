@@ -1,5 +1,6 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
+import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
 import { findReadPlace } from "../followed-place.ts";
 import { pairRenamedBlocks } from "../pairing/pair-renamed-blocks.ts";
 import { keepLaterStates } from "./keep-later-states.ts";
@@ -25,10 +26,17 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   if (!isReadWhole) noteUnreadPlace(context);
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
-  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || isElsewhere });
+  const isOwnFolder = place?.isOwn === true && isFolderOfDocuments(context);
+  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder)) });
   const readFiles = listReadFiles(context, vault);
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);
   keepMissing(context, { mayGo, place, isElsewhere, isPresent, readFiles });
 }
+
+/** What is gone from there may have another name now, also where it stays in the vault. An archive may lack it. */
+const isFolderOfDocuments = (context: PipelineContext): boolean =>
+  areFilesNamed(context) &&
+  context.input.source.type === "directory" &&
+  context.input.metadata?.originalSourceUri === undefined;

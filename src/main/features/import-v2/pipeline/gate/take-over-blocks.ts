@@ -43,12 +43,13 @@ const KEEP_HOLDERS = `
     SELECT container FROM kept_block CROSS JOIN previous_state USING (source_uid) WHERE previous_state.is_entry
   )`;
 
-/** Blocks with all that lies below them in the vault. */
+/** Blocks with all that lies below them in the vault, but for entries that were read. */
 export const withAllBelow = (selectBlocks: string): string => `
   WITH RECURSIVE part (source_uid) AS (
     ${selectBlocks}
     UNION
     SELECT child.source_uid FROM part CROSS JOIN previous_state AS child ON child.container = part.source_uid
+    WHERE NOT child.is_entry OR ${isMissing("child.source_uid")}
   )
   SELECT source_uid FROM part`;
 

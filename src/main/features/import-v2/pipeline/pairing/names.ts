@@ -8,6 +8,9 @@ export const folderIn = (name: string): string | null => FOLDER.exec(name)?.[0] 
 /** What a file is called in its folder, or an appointment in its calendar, the same in all of its spellings. */
 export const fileNameIn = (name: string): string => respell(name.replace(FOLDER_OR_KIND, ""));
 
+/** Notion ends the names of pages with a number that stays when they are renamed. */
+export const idInName = (name: string): string | null => /[0-9a-f]{32}(?:\.[^./]*)?$/.exec(name)?.[0] ?? null;
+
 /** What a part is called within its entry, whatever that is called. */
 export const nameWithinEntry = (name: string, entry: string): string =>
   name.startsWith(entry) ? name.slice(entry.length) : name.replace(/^.*#/s, "");

@@ -5,16 +5,31 @@ import { isFromElsewhere } from "../gate/places-of-entries.ts";
 import { isUnpaired, NEW, OLD, type Side } from "./sides.ts";
 
 const HALF = 0.5;
+/** Each is compared with each. Of more, nobody could tell which was edited. */
+const MAX_NAMESAKES = 100;
 
 const leftFiles = (side: Side) => `
-  SELECT entry.id, uid, type, plain_name(file_name) AS name FROM ${side.entries} AS entry
+  SELECT entry.id, uid, type, own.content AS title, file_name FROM ${side.entries} AS entry
   CROSS JOIN ${side.blocks} AS own USING (id)
-  WHERE entry.is_entry AND texts > 0 AND type IN ('Document', 'File', 'Note') AND ${isUnpaired(side)}
-    AND NOT ${isFromElsewhere("own")}`;
+  WHERE entry.is_entry AND texts > 0 AND ${isUnpaired(side)} AND NOT ${isFromElsewhere("own")} AND (
+    type IN ('Document', 'File', 'Note')
+    OR iif(type = 'Conversation', own.metadata ->> '$.entity.subtype', NULL) = 'transcribed-speech')`;
+
+// A recording that was renamed says the same, but for its title.
+const nameFiles = (side: Side) => `
+  SELECT *, count(*) OVER (PARTITION BY type, name) AS namesakes FROM (
+    WITH file AS MATERIALIZED (${leftFiles(side)})
+    SELECT id, uid, type, plain_name(iif(type = 'Conversation', title, file_name)) AS name FROM file
+    UNION ALL
+    SELECT file.id, uid, 'Recording', digest(group_concat(own.content, '' ORDER BY text.place))
+    FROM file CROSS JOIN ${side.unmatched} AS text ON text.entry = uid CROSS JOIN ${side.blocks} AS own ON own.id = text.id
+    WHERE type = 'Conversation' AND own.content <> title GROUP BY file.id
+  )`;
 
 const FIND_NAMESAKES = `
-  WITH old AS MATERIALIZED (${leftFiles(OLD)}), new AS MATERIALIZED (${leftFiles(NEW)})
-  SELECT old.id AS oldId, old.uid AS oldUid, new.id AS newId, new.uid AS newUid FROM old JOIN new USING (type, name)`;
+  WITH old AS MATERIALIZED (${nameFiles(OLD)}), new AS MATERIALIZED (${nameFiles(NEW)})
+  SELECT old.id AS oldId, old.uid AS oldUid, new.id AS newId, new.uid AS newUid FROM old JOIN new USING (type, name)
+  WHERE max(old.namesakes, new.namesakes) <= ${MAX_NAMESAKES}`;
 
 const readTexts = ({ blocks, unmatched }: Side) => `
   SELECT content FROM ${unmatched} AS text CROSS JOIN ${blocks} USING (id) WHERE text.entry = ?`;

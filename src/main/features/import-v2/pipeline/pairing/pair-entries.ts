@@ -10,6 +10,8 @@ export const TELLING_LENGTH = 200;
 /** The checksum of all that say nothing. */
 export const EMPTY_FILE = hash("sha256", "");
 
+const FILES = "('Document', 'File')";
+
 const createTable = ({ entries }: Side) => `
   CREATE TEMP TABLE ${entries} (
     id INTEGER PRIMARY KEY, uid TEXT UNIQUE, is_entry INTEGER, place INTEGER, type TEXT,
@@ -53,6 +55,7 @@ const describe = ({ blocks, unmatched, entries }: Side) => `
       iif(metadata ->> '$.entity.type' = 'Event',
         metadata ->> '$.original.uid' || coalesce(' ' || (metadata ->> '$.original.recurrenceid'), ''), NULL),
       ${OWN_ID_OF_CONTACT},
+      iif(metadata ->> '$.entity.type' IN ${FILES}, id_in_name(source_uid), NULL),
       -- Only the name of its file tells a calendar without events from others.
       iif(metadata ->> '$.entity.properties.event_count' = 0, 'empty calendar', NULL)),
     ${FULL_NAME},
@@ -112,8 +115,9 @@ const HAS_ID = "own_id <> ''";
 // Mails never get another id, however alike two of the same second are.
 const HAS_DATE = "date IS NOT NULL AND (type <> 'Email' OR own_id IS NULL)";
 const HAS_CHECKSUM = "checksum IS NOT NULL";
-// Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date.
-const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND own_id IS NULL`;
+// Two mails may say the same, as reminders do: what has an id of its own is another one under another id and date. But of a
+// file, somebody may have taken the id out of its name.
+const IS_UNMISTAKABLE = `characters >= ${TELLING_LENGTH} AND (own_id IS NULL OR type IN ${FILES})`;
 const SAME_TEXT = ["type", "text"];
 // The same card. Some programs give it another id in each export.
 const IS_CARD = "type = 'Contact' AND texts > 0";

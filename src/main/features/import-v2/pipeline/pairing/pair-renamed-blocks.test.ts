@@ -131,6 +131,24 @@ it.each<[what: string, before: State, now: State, pairs: Readonly<Record<string,
     { "b/log.md": markdown("Log"), "c/log.md": markdown("Log") },
     { "a/log.md": "c/log.md" },
   ],
+  [
+    "a page of Notion that was renamed and rewritten",
+    {
+      "Tea 0123456789abcdef0123456789abcdef.md": markdown("Black"),
+      "Cup 1123456789abcdef0123456789abcdef.md": markdown("Round"),
+    },
+    {
+      "Green 0123456789abcdef0123456789abcdef.md": markdown("Sencha"),
+      "Mug 2123456789abcdef0123456789abcdef.md": markdown("Square"),
+    },
+    { "Tea 0123456789abcdef0123456789abcdef.md": "Green 0123456789abcdef0123456789abcdef.md" },
+  ],
+  [
+    "a page whose number somebody took out of its name",
+    { "Tea 0123456789abcdef0123456789abcdef.md": markdown(LONG) },
+    { "Tea.md": markdown(LONG) },
+    { "Tea 0123456789abcdef0123456789abcdef.md": "Tea.md" },
+  ],
   ["the same text, but of another kind", { a: note(LONG) }, { b: mail("", LONG) }, {}],
   [
     "equal ones",

@@ -5,7 +5,7 @@ import { keepUnrecognisedBlocks } from "../gate/keep-unrecognised-blocks.ts";
 import { findRewrittenEntries } from "./find-rewritten-entries.ts";
 import { findUnmatchedBlocks } from "./find-unmatched-blocks.ts";
 import { giveNewNames } from "./give-new-names.ts";
-import { fileNameIn, folderIn, nameWithinEntry, respell } from "./names.ts";
+import { fileNameIn, folderIn, idInName, nameWithinEntry, respell } from "./names.ts";
 import { noteMovedEntries } from "./note-moved-entries.ts";
 import { pairEditedFiles } from "./pair-edited-files.ts";
 import { pairEditedNotes } from "./pair-edited-notes.ts";
@@ -98,6 +98,7 @@ export function adoptNewNames(context: PipelineContext, { isWhole = true }: Pair
 function defineFunctions(tempDb: TempDatabase): void {
   tempDb.defineFunction("folder_in", folderIn);
   tempDb.defineFunction("file_name_in", fileNameIn);
+  tempDb.defineFunction("id_in_name", idInName);
   tempDb.defineFunction("name_within_entry", nameWithinEntry);
   tempDb.defineFunction("respell", respell);
   tempDb.defineFunction("digest", (text: string) => hash("sha256", text, "base64url"));
