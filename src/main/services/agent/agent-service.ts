@@ -54,8 +54,10 @@ export interface AgentService extends ProviderManagerOwner {
   findAnswer?(threadId: string, executionId: string): Promise<string | undefined>;
   createThread?(request: CreateThreadRequest): Promise<AgentThreadSummary>;
   archiveThread?(threadId: string): Promise<void>;
-  /** The model that answers in a conversation. */
+  /** The model that answers next in a conversation, once it has one. */
   findThreadModel?(threadId: string): Promise<string | undefined>;
+  /** The one that a person has chosen for it. */
+  findChosenModel?(threadId: string): Promise<string | undefined>;
   /** Has a conversation go on with a model. */
   keepThreadModel?(threadId: string, modelId: string): Promise<AgentThreadSummary>;
   /** The conversation that goes on in a chat outside the application. */

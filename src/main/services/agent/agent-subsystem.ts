@@ -211,6 +211,10 @@ export class AgentSubSystem extends SubSystemBaseClass<typeof agentChannelConfig
     return (await this.engine.open()).findThreadModel(threadId);
   }
 
+  async findChosenModel(threadId: string): Promise<string | undefined> {
+    return (await this.engine.open()).findChosenModel(threadId);
+  }
+
   async keepThreadModel(threadId: string, modelId: string): Promise<AgentThreadSummary> {
     return (await this.engine.open()).keepThreadModel(threadId, modelId);
   }

@@ -23,7 +23,7 @@ export function createTerminalSubsystem(container: DIContainer): KestruneTermina
     secrets: container.resolve(ServiceTokens.SecretStore),
     onChange: (key, value) => subsystem.queueOrSendNotification(key, value),
   });
-  const agentEngine = new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: getAgents });
+  const agentEngine = new TerminalEngineAdapter({ eventBus, logger, settings, getAgentSubSystem: getAgents });
   const models = new TerminalModelSource({
     logger,
     getAgents,

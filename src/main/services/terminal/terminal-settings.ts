@@ -9,6 +9,7 @@ const OWN_SETTINGS = [
   "telegramOwnerChatId",
   "telegramBotLinkedAt",
   "telegramBotIdentity",
+  "telegramLocalModel",
 ] as const;
 
 type TerminalSetting = (typeof OWN_SETTINGS)[number] | "terminalSetupState";
@@ -53,6 +54,13 @@ export class TerminalSettings {
   readonly getBotIdentity = (): BotIdentity | null => this.#read("telegramBotIdentity") as BotIdentity | null;
 
   readonly setBotIdentity = (identity: BotIdentity): void => this.#save("telegramBotIdentity", identity);
+
+  /** The model on this computer with which conversations begin. */
+  readonly getLocalModel = (): string | null => this.#read("telegramLocalModel") as string | null;
+
+  readonly setLocalModel = (modelId: string | null): void => {
+    if (modelId !== this.getLocalModel()) this.#save("telegramLocalModel", modelId);
+  };
 
   readonly clearTerminalSettings = (): void => {
     for (const key of OWN_SETTINGS) this.#save(key, null);

@@ -63,6 +63,7 @@ async function start({ settings = new Map<string, unknown>(), secrets = new Map<
       threads: {
         clearThread: async () => {},
         findModel: async () => undefined,
+        findChosenModel: async () => undefined,
         keepModel: async () => false,
       },
     },

@@ -1,18 +1,21 @@
 import type { CreateThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
-import { filledTextOf } from "../../../../../shared/values.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
 import { ImpossibleCallError } from "../../action-registry/impossible-call-error.ts";
 import { thereIsNo } from "../../action-registry/there-is-no.ts";
 import type { AgentActionHandlers } from "../actions/create-agent-actions.ts";
+import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import type { AgentRegistry } from "../agents/agent-registry.ts";
 import type { RunScopes } from "../attachments/actions/run-scopes.ts";
 import { ChatEntry, type ChatEntryParts } from "../chat-entry/chat-entry.ts";
 import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
+import { findAnswerer } from "../runs/find-answerer.ts";
+import { chosenModelOf } from "../runs/model-of-conversation.ts";
+import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { narrowWorkflowScope } from "./narrow-workflow-scope.ts";
 import { StartedModels } from "./started-models.ts";
@@ -51,7 +54,15 @@ export class Assistant implements AgentActionHandlers {
   }
 
   async findThreadModel(threadId: string): Promise<string | undefined> {
-    return filledTextOf((await this.#parts.threads.get(threadId))?.metadata._model);
+    const thread = await this.#parts.threads.get(threadId);
+    if (!thread?.metadata._model) return undefined;
+    const { creatorAgentId, metadata: conversation } = thread;
+    const agent = await resolveAgentForChatRun(this.#parts.registry, creatorAgentId || DEFAULT_AGENT_ID);
+    return agent && findAnswerer(agent, { conversation }).modelId;
+  }
+
+  async findChosenModel(threadId: string): Promise<string | undefined> {
+    return chosenModelOf((await this.#parts.threads.get(threadId))?.metadata ?? {});
   }
 
   keepThreadModel(threadId: string, model: string): Promise<AgentThreadSummary> {

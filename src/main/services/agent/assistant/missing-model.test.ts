@@ -58,7 +58,9 @@ it("Nobody gets what was meant for a model on this computer, and everybody who a
   const logger = OTelLoggerFactory.getLogger("test");
   const dispatch = vi.fn(async () => {});
   /** Each time to a bot that has just started. */
-  const startEngine = () => new TerminalEngineAdapter({ eventBus, logger, getAgentSubSystem: () => agents });
+  const settings = { getLocalModel: () => null, setLocalModel: () => {} };
+  const startEngine = () =>
+    new TerminalEngineAdapter({ eventBus, logger, settings, getAgentSubSystem: () => agents });
   const writeToBot = async (messageId: number) => {
     const engine = startEngine();
     const bot = new TerminalAgentBridge(engine, 1000, logger, "12");

@@ -52,6 +52,7 @@ async function startBot(options: {
       threads: {
         clearThread: async () => {},
         findModel: async () => undefined,
+        findChosenModel: async () => undefined,
         keepModel: async () => false,
       },
       search: { search: async () => [], getBlock: async () => null },
@@ -158,7 +159,8 @@ describe("what reaches the agent", () => {
 
   test("forwarded messages are attached under their authors, and are neither commands nor own words", async () => {
     const clearThread = vi.fn(async () => {});
-    const threads = { clearThread, findModel: async () => undefined, keepModel: async () => false };
+    const findModel = async () => undefined;
+    const threads = { clearThread, findModel, findChosenModel: findModel, keepModel: async () => false };
     const { server, prompts, attached } = await startBot({ deps: { threads } });
     const sender_user = { id: 5, is_bot: false, first_name: "Bob", last_name: "Hill" };
     const bob = { type: "user", date: 1, sender_user };

@@ -35,11 +35,13 @@ export interface TerminalEngine {
 }
 
 export interface TerminalThreads {
-  /** The model that answers in the session's thread, if it has one yet. */
+  /** The model that answers next in the session's thread, if it has one yet. */
   findModel(sessionKey: string): Promise<string | undefined>;
+  /** The one that the owner has chosen for it. */
+  findChosenModel(sessionKey: string): Promise<string | undefined>;
   /** Has the session's thread go on with this model. Tells whether something was said there already. */
   keepModel(sessionKey: string, modelId: string): Promise<boolean>;
-  /** The session goes on in a new thread, with the model of the former one. */
+  /** The session goes on in a new thread, with the model that was chosen for the former one. */
   clearThread(sessionKey: string): Promise<void>;
 }
 

@@ -66,7 +66,7 @@ async function saveAsDefault(context: CommandContext): Promise<void> {
 
 /** Programs outside, which may have answered in the window, answer no chats. */
 async function findChosenModel({ deps, sessionKey }: CommandContext): Promise<string | undefined> {
-  return ownModelOf(await deps.threads.findModel(sessionKey));
+  return ownModelOf(await deps.threads.findChosenModel(sessionKey));
 }
 
 async function loadOptions({ deps }: CommandContext): Promise<readonly TerminalModelOption[] | undefined> {

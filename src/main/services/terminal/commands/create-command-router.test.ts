@@ -41,6 +41,7 @@ function startChat(services: Partial<CommandServices> = {}) {
       threads: {
         clearThread: async () => {},
         findModel: async () => conversation.model,
+        findChosenModel: async () => conversation.model,
         keepModel: async (_key, modelId) => {
           conversation.model = modelId;
           return conversation.wasUsed;

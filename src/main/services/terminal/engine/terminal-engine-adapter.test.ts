@@ -26,7 +26,20 @@ function start() {
     [];
   const models = new Map<string, string>();
   const owed: OwedReply[] = [];
-  const state = { vaultId: "vault-1", hasModel: true, isDegraded: true, model: "openai/gpt-5.5" };
+  const state = {
+    vaultId: "vault-1",
+    hasModel: true,
+    isDegraded: true,
+    model: "openai/gpt-5.5",
+    isChosen: true,
+  };
+  let localModel: string | null = null;
+  const settings = {
+    getLocalModel: () => localModel,
+    setLocalModel: (modelId: string | null) => {
+      localModel = modelId;
+    },
+  };
   const agents = {
     wakeProviders: async () => {
       state.isDegraded = !state.hasModel;
@@ -57,6 +70,7 @@ function start() {
       for (const one of threads) if (one.id === threadId) one.isArchived = true;
     },
     findThreadModel: async (threadId) => models.get(threadId),
+    findChosenModel: async (threadId) => (state.isChosen ? models.get(threadId) : undefined),
     keepThreadModel: async (threadId, modelId) => {
       models.set(threadId, modelId);
       return { messageCount: threadId === "thread-1" ? 2 : 0 } as never;
@@ -75,6 +89,7 @@ function start() {
   const createAdapter = () =>
     new TerminalEngineAdapter({
       eventBus,
+      settings,
       getAgentSubSystem: () => agents,
       logger: OTelLoggerFactory.getLogger("test"),
       streamSafetyTimeoutMs: 1_000,
@@ -320,17 +335,43 @@ it("keeps one conversation for each chat and vault, also after a restart, until 
   expect(await find()).toBe("thread-4");
 });
 
-it("goes on in each vault with the model of the conversation there, also in a new one", async () => {
+it("goes on in each vault with the model of the conversation there, and hands on what was chosen", async () => {
   const { adapter, state } = start();
   const chat = "telegram:7";
   expect(await adapter.findModel(chat)).toBeUndefined();
   // Something was said there.
-  expect(await adapter.keepModel(chat, "local-server/qwen3-8b")).toBe(true);
+  expect(await adapter.keepModel(chat, "openai/gpt-5.4-mini")).toBe(true);
   state.vaultId = "vault-2";
-  expect(await adapter.keepModel(chat, "openai/gpt-5.4-mini")).toBe(false);
+  expect(await adapter.keepModel(chat, "local-server/qwen3-8b")).toBe(false);
   state.vaultId = "vault-1";
-  expect(await adapter.findModel(chat)).toBe("local-server/qwen3-8b");
+  expect(await adapter.findModel(chat)).toBe("openai/gpt-5.4-mini");
   await adapter.clearThread(chat);
   expect(await adapter.getOrCreateThread(chat)).toBe("thread-3");
-  expect(await adapter.findModel(chat)).toBe("local-server/qwen3-8b");
+  expect(await adapter.findModel(chat)).toBe("openai/gpt-5.4-mini");
+  state.isChosen = false;
+  await adapter.clearThread(chat);
+  expect(await adapter.findModel(chat)).toBeUndefined();
+});
+
+it("begins conversations with the model on this computer that was chosen last, but with no service", async () => {
+  const { adapter, createAdapter, state, tell, threads } = start();
+  const chat = "telegram:7";
+  const findModelIn = async (vaultId: string) => {
+    state.vaultId = vaultId;
+    const restarted = createAdapter();
+    await restarted.getOrCreateThread(chat);
+    return restarted.findModel(chat);
+  };
+  await adapter.keepModel(chat, "local-server/qwen3-8b");
+  threads[0]!.isArchived = true;
+  expect(await findModelIn("vault-1")).toBe("local-server/qwen3-8b");
+  expect(await findModelIn("vault-2")).toBe("local-server/qwen3-8b");
+  await adapter.keepModel(chat, "openai/gpt-5.4-mini");
+  expect(await findModelIn("vault-3")).toBeUndefined();
+  // An earlier version has remembered nothing.
+  const answer = adapter.chat("thread-2", "Hello", OPTIONS);
+  await vi.advanceTimersByTimeAsync(0);
+  tell(AgentEventType.STREAM_COMPLETE);
+  await answer;
+  expect(await findModelIn("vault-4")).toBe("local-server/qwen3-8b");
 });

@@ -11,7 +11,9 @@ import { messageOf } from "../../../libs/message-of.ts";
 import type { ConnectionAgent } from "../../agent/agent-service.ts";
 import type { OwedReply } from "../../agent/jobs/owed-reply.ts";
 import { ownModelOf } from "../../agent/runs/own-model-of.ts";
+import { isModelHere } from "../../agent/runs/to-called-model.ts";
 import type { AgentChatOptions, TerminalEngine, TerminalThreads } from "../bot/terminal-services.ts";
+import type { TerminalSettings } from "../terminal-settings.ts";
 import { AnswerWait } from "./answer-wait.ts";
 import type { TerminalAgents } from "./terminal-agents.ts";
 
@@ -28,6 +30,7 @@ export interface TerminalEngineParts {
   readonly getAgentSubSystem: () => TerminalAgents;
   readonly eventBus: Pick<CentralEventBus, "subscribe">;
   readonly logger: NamedLogger;
+  readonly settings: Pick<TerminalSettings, "getLocalModel" | "setLocalModel">;
   readonly streamSafetyTimeoutMs?: number;
   readonly queueNoticeDelayMs?: number;
 }
@@ -77,6 +80,7 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     if ((await agents.isDegraded()) && !(await this.#hasChosenModel(threadId, agent))) {
       throw new Error("AI assistant is not configured. Please add API credentials in Settings.");
     }
+    this.#rememberChoice(await agents.findChosenModel(threadId));
     const { botId, chatId, sessionKey, messageId, attached = [] } = options;
     const { executionId } = await agents.streamChat({
       threadId,
@@ -231,23 +235,18 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   }
 
   async rehydrateOrCreateThread(sessionKey: string, agent?: ConnectionAgent): Promise<string> {
-    const { getAgentSubSystem, logger } = this.#parts;
-    const agents = getAgentSubSystem();
-    const { agentId, vaultId } = agent ?? (await this.#findAgent()) ?? {};
-    if (agentId !== undefined && vaultId !== undefined) {
-      const threadId = await agents.findThreadBySessionKey(vaultId, agentId, sessionKey);
-      if (threadId) {
-        logger.info("Rehydrated terminal thread from persistent store", { sessionKey, threadId });
-        return threadId;
-      }
-    }
-    return this.#createThread(sessionKey, { agentId, vaultId });
+    const { logger, settings } = this.#parts;
+    const owner = agent ?? (await this.#findAgent());
+    const threadId = await this.#findThread(sessionKey, owner);
+    if (!threadId) return this.#createThread(sessionKey, owner, settings.getLocalModel());
+    logger.info("Rehydrated terminal thread from persistent store", { sessionKey, threadId });
+    return threadId;
   }
 
   async #createThread(
     sessionKey: string,
-    agent: Partial<ConnectionAgent>,
-    modelId?: string,
+    agent: ConnectionAgent | undefined,
+    modelId: string | null,
   ): Promise<string> {
     const { getAgentSubSystem, logger } = this.#parts;
     const { id: threadId } = await getAgentSubSystem().createThread({
@@ -260,16 +259,26 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   }
 
   async findModel(sessionKey: string): Promise<string | undefined> {
-    const agent = await this.#findAgent();
-    const agents = this.#parts.getAgentSubSystem();
-    const threadId = agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey));
-    return threadId && agents.findThreadModel(threadId);
+    const threadId = await this.#findThread(sessionKey, await this.#findAgent());
+    return threadId && this.#parts.getAgentSubSystem().findThreadModel(threadId);
+  }
+
+  async findChosenModel(sessionKey: string): Promise<string | undefined> {
+    const threadId = await this.#findThread(sessionKey, await this.#findAgent());
+    return threadId && this.#parts.getAgentSubSystem().findChosenModel(threadId);
   }
 
   async keepModel(sessionKey: string, modelId: string): Promise<boolean> {
     const threadId = await this.getOrCreateThread(sessionKey);
     const { messageCount } = await this.#parts.getAgentSubSystem().keepThreadModel(threadId, modelId);
+    this.#rememberChoice(modelId);
     return messageCount > 0;
+  }
+
+  /** A service isn't remembered: it would get what is said in other vaults, too. */
+  #rememberChoice(chosen: string | undefined): void {
+    const modelId = ownModelOf(chosen);
+    if (modelId) this.#parts.settings.setLocalModel(isModelHere(modelId) ? modelId : null);
   }
 
   /** Never fails because of the former conversation. */
@@ -277,15 +286,20 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
     const { getAgentSubSystem, logger } = this.#parts;
     const agents = getAgentSubSystem();
     const agent = await this.#findAgent();
-    const threadId = agent && (await agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey));
+    const threadId = await this.#findThread(sessionKey, agent);
     if (!threadId) return;
-    const modelId = ownModelOf(await agents.findThreadModel(threadId));
+    const modelId = ownModelOf(await agents.findChosenModel(threadId));
     if (modelId) await this.#createThread(sessionKey, agent, modelId);
     try {
       await agents.archiveThread(threadId);
     } catch (error) {
       logger.warn("Failed to archive cleared terminal thread", { threadId, error: messageOf(error) });
     }
+  }
+
+  async #findThread(sessionKey: string, agent: ConnectionAgent | undefined): Promise<string | undefined> {
+    const agents = this.#parts.getAgentSubSystem();
+    return agent && agents.findThreadBySessionKey(agent.vaultId, agent.agentId, sessionKey);
   }
 
   #findAgent(): Promise<ConnectionAgent | undefined> {
