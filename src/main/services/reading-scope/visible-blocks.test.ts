@@ -63,7 +63,7 @@ async function startProject() {
   const agent: Caller = { ctx, surface: "in-app" };
   const ask = async (action: string, input: object = {}) =>
     (await vault.ask(action, { vaultId: VAULT, ...input }, agent)) as Answer;
-  return { ...vault, answer, ask, chat, chats, find, question, twin };
+  return { ...vault, answer, ask, chat, chats, find, project, question, twin };
 }
 
 it("lets a project's assistant read what its searches have found, with whatever tool, and nothing around it", async () => {
@@ -102,6 +102,31 @@ it("lets a project's assistant read what its searches have found, with whatever 
   expect((await ask("vault.search.lexical", { query: "harbour" })).hits).toEqual([]);
   expect((await ask("block.hydrate.content", { ids })).hits).toEqual([]);
   expect((await ask("vault.getDocument", { rootId: chat })).blocks).toEqual([]);
+});
+
+it("opens the text of what was found by its name, but no chat, nothing that it holds, and no source that was left out", async () => {
+  const { addBlock, ask, chats, find, project, vault } = await startProject();
+  const addEntry = (type: string) => {
+    const metadata = JSON.stringify({ entity: { type } });
+    const entry = addBlock("Cabin in Flåm", { datastore: chats, source_uid: type, is_entry: 1, metadata });
+    const inEntry = { datastore: chats, container: entry, root_id: entry };
+    addBlock("The key is under the barrel", { ...inEntry, sequence: 1 });
+    addBlock("Map of Flåm", { ...inEntry, sequence: 2, is_entry: 1 });
+    find(type);
+    return entry;
+  };
+  const mail = addEntry("Email");
+  const chat = addEntry("Conversation");
+  const read = async (rootId: number) =>
+    (await ask("vault.getDocument", { rootId })).blocks?.map(({ content }) => content);
+  const name = expect.stringMatching(/^Cabin in Flåm, .*: Cabin in Flåm$/);
+  expect(await read(mail)).toEqual([name, "The key is under the barrel"]);
+  expect((await ask("vault.search.lexical", { query: "barrel" })).hits).toMatchObject([{ documentId: mail }]);
+  expect(await read(chat)).toEqual([name]);
+
+  const leftOut = { rule_type: "datastore", action: "exclude", target_id: String(chats) };
+  addRow(vault, "project_scope_rule", { project_id: project, ...leftOut });
+  expect(await read(mail)).toEqual([name]);
 });
 
 it("says that a text goes on only where the reader may read on", async () => {

@@ -37,12 +37,15 @@ const names = (rule: string): string =>
   `CAST(${rule}.target_id AS INTEGER) =
     CASE ${rule}.rule_type WHEN 'datasource' THEN datastore.datasource WHEN 'datastore' THEN datastore._id END`;
 
+/** For queries of `datastore`: whether the project leaves it out, which wins over all that includes it. */
+export const isLeftOutOf = (projectId: string): string => `EXISTS (
+  SELECT 1 FROM project_scope_rule AS excluded
+  WHERE excluded.project_id = ${projectId} AND excluded.action = 'exclude' AND ${names("excluded")})`;
+
 const INCLUDING_RULES = `
   SELECT _id AS id, rule_type AS ruleType, (
     SELECT json_group_array(datastore._id) FROM datastore
-    WHERE ${names("included")} AND NOT EXISTS (
-      SELECT 1 FROM project_scope_rule AS excluded
-      WHERE excluded.project_id = included.project_id AND excluded.action = 'exclude' AND ${names("excluded")})
+    WHERE ${names("included")} AND NOT ${isLeftOutOf("included.project_id")}
   ) AS ids
   FROM project_scope_rule AS included WHERE project_id = ? AND action = 'include' ORDER BY _id`;
 

@@ -26,8 +26,8 @@ export function findPassagesWithin(db: QueryConnection, reader: ReadingScope, ro
 }
 
 /**
- * What the reader may see of a document that is closed to it otherwise: the finds of its project's searches, each with the
- * title of the document and whose words it holds. Undefined where there are none.
+ * What the reader may see of a document that is closed to it otherwise: the finds of its project's searches, with the title of
+ * the document and whose words they are, wherever that changes. Undefined where there are none.
  */
 export function readPassages(
   db: QueryConnection,
@@ -44,19 +44,28 @@ export function readPassages(
   const rows = withReadableContent(db.raw, inOrder.slice(offset, end), {
     mostCharacters: maxCharsPerBlock + 1,
   });
-  const places = placeTexts(db, ids, reader);
+  const places = placeTexts(
+    db,
+    rows.map(({ _id }) => _id),
+    reader,
+  );
+  let above = "";
   return {
     totalCount: inOrder.length,
     hasMore,
     nextOffset: hasMore ? end : null,
     blocks: rows.map(({ _id, depth, content }) => {
       const { title, speaker, date, ...place } = places.get(_id)!;
+      const text = beginningToRead(content, maxCharsPerBlock);
       const heading = [title, speaker, date].filter(Boolean).join(", ");
+      const frame = withPlace(heading, place);
+      const isSaidAbove = frame === above;
+      above = frame;
       return {
         id: _id,
         handle: `B${_id}`,
         depth,
-        content: withPlace(`${heading}: ${beginningToRead(content, maxCharsPerBlock)}`, place),
+        content: isSaidAbove ? text : withPlace(`${heading}: ${text}`, place),
         truncated: content.length > maxCharsPerBlock,
       };
     }),
