@@ -17,6 +17,8 @@ import type { AnswerForModels } from "../vault-query/tool-results/projected-tool
 export interface ActionInvocationContext {
   /** Names this invocation. An action passes it on as `parentExecutionId` when it invokes others. */
   readonly executionId: string;
+  /** When it was called, before a person was asked. */
+  readonly calledAt: number;
   readonly ctx: ExecutionContext;
   readonly logger: NamedLogger;
   /** How many invocations called each other before this one. */

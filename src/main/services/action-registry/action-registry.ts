@@ -315,10 +315,11 @@ export class ActionRegistry extends RegisteredActions {
     return parseWithSchema(inputSchema, call.input);
   }
 
-  #describe({ invocationId, context, options }: Call): ActionInvocationContext {
+  #describe({ invocationId, startedAt, context, options }: Call): ActionInvocationContext {
     const { parentExecutionId, runExecutionId, surface } = options;
     return {
       executionId: invocationId,
+      calledAt: startedAt,
       ctx: context,
       logger: this.logger,
       depth: this.#running.depthBelow(parentExecutionId),

@@ -109,7 +109,7 @@ export function createSchedulerActions(
         const { ctx, surface, abortSignal } = invocation;
         const run = scheduler.runTaskNow(taskId);
         // People see beside the task how its run has ended. A model knows only what it is answered.
-        if (actsForAnAgent(ctx.type, surface)) return tellEnd(run.then(describeRun), abortSignal);
+        if (actsForAnAgent(ctx.type, surface)) return tellEnd(run.then(describeRun), invocation);
         return { success: true, executionId: (await rejectOnAbort(abortSignal, () => run)).executionId };
       },
       buildApprovalPayload: async ({ taskId }, invocation) => {

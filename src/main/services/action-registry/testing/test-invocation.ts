@@ -8,5 +8,5 @@ export function testInvocation(
   details: Partial<ActionInvocationContext> = {},
 ): ActionInvocationContext {
   const logger = OTelLoggerFactory.getLogger("kestrune.test");
-  return { executionId: "invocation-1", depth: 0, logger, ctx, ...details };
+  return { executionId: "invocation-1", calledAt: Date.now(), depth: 0, logger, ctx, ...details };
 }

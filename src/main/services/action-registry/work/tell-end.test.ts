@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { ImportV2EventType } from "../../../../../shared/channels/import.ts";
 import { createBusEvent } from "../../../core/event-bus/bus-event.ts";
 import { CentralEventBus } from "../../../core/event-bus/central-event-bus.ts";
-import { userContext } from "../../../database/testing/test-contexts.ts";
+import { agentContext, userContext } from "../../../database/testing/test-contexts.ts";
 import { wait } from "../../../libs/wait.ts";
 import { testInvocation } from "../testing/test-invocation.ts";
 import { startAndTellEnd } from "./tell-end.ts";
@@ -17,12 +17,12 @@ const end = (type: string, importId: string, details: object = {}) =>
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function begin(answer: object, beforeAnswer: () => void | Promise<void> = () => {}) {
+function begin(answer: object, beforeAnswer: () => void | Promise<void> = () => {}, details: object = {}) {
   const start = async () => {
     await beforeAnswer();
     return answer;
   };
-  const invocation = testInvocation(userContext("vault-1a"), { surface: "mcp" });
+  const invocation = testInvocation(userContext("vault-1a"), { surface: "mcp", ...details });
   return startAndTellEnd(start, (all) => `${all.length} done.`, bus, invocation);
 }
 
@@ -47,5 +47,20 @@ it("answers after 15 seconds that the work goes on, and at once that it never be
   await vi.advanceTimersByTimeAsync(15_000);
   const message = "Still at work. Kestrune's window tells under “Tasks” how it ends.";
   expect(await long).toEqual({ accepted: true, importId: "a", message });
+  await vi.advanceTimersByTimeAsync(5_000);
   expect(await copying).toEqual({ message });
+});
+
+it("answers a program outside at once, with the id, if the person took so long to allow it", async () => {
+  const started = { accepted: true, importId: "a", message: "Started" };
+  const message = expect.stringContaining("Still at work");
+  const allowed = { calledAt: Date.now() - 18_000 };
+  const outside = begin(started, () => wait(500), allowed);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(await outside).toEqual({ accepted: true, importId: "a", message });
+
+  const inWindow = begin(started, undefined, { ...allowed, surface: "in-app", ctx: agentContext("trusted") });
+  await vi.advanceTimersByTimeAsync(10_000);
+  end(OPERATION_COMPLETED, "a");
+  expect(await inWindow).toMatchObject({ success: true, message: "1 done." });
 });

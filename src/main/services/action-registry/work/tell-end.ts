@@ -13,18 +13,25 @@ interface ToldEnd {
   readonly message: string;
 }
 
-/** Programs outside give up after 30 seconds, and an answer that waits holds up all others. */
+/** Programs outside give up 30 seconds after their call, and an answer that waits holds up all others. */
 const LONGEST_WAIT_MS = 15_000;
+/** Work tells its id as soon as it has begun, unless it copies a whole source before. */
+const LONGEST_START_MS = 5_000;
 
 const STILL_AT_WORK: ToldEnd = {
   message: "Still at work. Kestrune's window tells under “Tasks” how it ends.",
 };
 
 /** Tells an agent how its work has ended, in the words that the work gives. It goes on when nobody waits any more. */
-export async function tellEnd(work: Promise<string>, abortSignal?: AbortSignal): Promise<ToldEnd> {
+export async function tellEnd(
+  work: Promise<string>,
+  { surface, calledAt, abortSignal }: ActionInvocationContext,
+): Promise<ToldEnd> {
   const expiry = new Error(STILL_AT_WORK.message);
+  const waited = surface === "mcp" ? Math.max(Date.now() - calledAt, 0) : 0;
+  const left = Math.max(LONGEST_WAIT_MS - waited, 0);
   try {
-    const message = await rejectOnAbort(abortSignal, () => withinTime(LONGEST_WAIT_MS, expiry, work));
+    const message = await rejectOnAbort(abortSignal, () => withinTime(left, expiry, work));
     return { success: true, message };
   } catch (error) {
     if (error === expiry || abortSignal?.aborted) return STILL_AT_WORK;
@@ -37,14 +44,13 @@ export async function startAndTellEnd<Answer extends object>(
   start: () => Promise<Answer>,
   describe: (completions: readonly PlainRecord[]) => string,
   eventBus: EventSource | undefined,
-  { ctx, surface, abortSignal }: ActionInvocationContext,
+  invocation: ActionInvocationContext,
 ): Promise<Partial<Answer>> {
-  if (!eventBus || !actsForAnAgent(ctx.type, surface)) return start();
+  if (!eventBus || !actsForAnAgent(invocation.ctx.type, invocation.surface)) return start();
   const ends = followEnds(eventBus);
-  let answer: Partial<Answer> = {};
-  // Some copy a whole source before they answer.
+  const begun = start();
   const work = async () => {
-    answer = await start();
+    const answer = await begun;
     const refusal = explainUndoneChange({ sideEffectClass: "write" }, answer);
     if (refusal !== undefined) throw new Error(refusal);
     const { exportId, importId = exportId, importIds = [importId] } = recordOf(answer);
@@ -52,7 +58,8 @@ export async function startAndTellEnd<Answer extends object>(
     return describeAll(all, describe);
   };
   try {
-    const end = await tellEnd(work(), abortSignal);
+    const end = await tellEnd(work(), invocation);
+    const answer: Partial<Answer> = await withinTime(LONGEST_START_MS, "No id yet", begun).catch(() => ({}));
     return { ...answer, ...end };
   } finally {
     ends.stop();

@@ -191,7 +191,7 @@ export function createExportActions(
         if (!(await mayChange(target, invocation, datastores))) return scheduleNotFound(input);
         const { ctx, surface, abortSignal } = invocation;
         return actsForAnAgent(ctx.type, surface)
-          ? tellEnd(handlers.runExportNow(input), abortSignal)
+          ? tellEnd(handlers.runExportNow(input), invocation)
           : rejectOnAbort(abortSignal, () => handlers.handleTriggerExportNow(input));
       },
       buildApprovalPayload: async (input, invocation) => ({
