@@ -37,6 +37,11 @@ it("A project covers what its user chooses, and asks before conversations see mo
   await ada.click("searchbox", "Words to look for");
   await ada.type("closed");
   await ada.read("1 passage, such as in “monday”");
+  await ada.click("button", "Add");
+  await ada.type("rain");
+  await ada.read("1 passage, such as in “tuesday”");
+  await ada.press("Control+A");
+  await ada.press("Delete");
   await ada.click("button", "Save");
   await ada.find("heading", "Let “Which movers to ask” see more?");
   await ada.click("button", "Back");

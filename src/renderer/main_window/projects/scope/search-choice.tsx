@@ -1,4 +1,5 @@
 import { History, X } from "lucide-react";
+import { useRef } from "react";
 import type { ProposedScopeRule } from "../../../../../shared/projects/scope-rule.ts";
 import { countOf } from "../../formats/numbers.ts";
 import { Button } from "../../primitives/button.tsx";
@@ -19,11 +20,13 @@ const MOST_FOUND = 1000;
 /** What is covered wherever it is, because it mentions something. */
 export function SearchChoice({ choice }: ScopeChooserProps) {
   const { rules, choose, typed, type } = choice;
+  const field = useRef<HTMLInputElement>(null);
   const search = toSavedSearch(typed);
   const chosen = rules.filter(({ ruleType, action }) => ruleType === "saved_search" && action === "include");
   const add = (rule: ProposedScopeRule) => {
     choose(addSearch(rules, rule));
     type("");
+    field.current?.focus();
   };
   const earlier = listTexts(useEarlierSessions()).flatMap((text) => toSavedSearch(text) ?? []);
   const offered = earlier.filter((found) => !chosen.some((rule) => isSameSearch(rule, found)));
@@ -50,6 +53,7 @@ export function SearchChoice({ choice }: ScopeChooserProps) {
       )}
       <div className="flex gap-2">
         <SearchField
+          ref={field}
           label="Words to look for"
           placeholder="Words, or a “phrase”"
           className="min-w-0 flex-1"
