@@ -22,7 +22,12 @@ function describeRequest() {
     datasourceName: z.string(),
     datastoreName: z.string(),
     datastoreDescription: z.string(),
-    datastoreId: z.string().optional().describe("The datastore to update, by its guid or its number"),
+    datastoreId: z
+      .string()
+      .optional()
+      .describe(
+        "The datastore to update, by its guid or its number. A newer export of the same thing needs it, or becomes a source of its own",
+      ),
     importType: z.enum(["manual", "auto"]),
     source: describeSource(),
     pluginConfig: z.record(z.string(), z.unknown()).optional(),

@@ -48,7 +48,7 @@ export function createQueryFilterAction(parts: VaultActionParts): ActionDefiniti
     ...MCP_READ_PRESET,
     id: ACTION_ID,
     name: "Query Filter",
-    description: `List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. For what comes next, such as appointments, ask for what is dated after now, and sort by \`time\`, ascending. An appointment that repeats is dated by its first time only. ${WHAT_ENTRIES_ARE}. To look for words, search instead; to know how many there are, count them`,
+    description: `List the blocks of a vault that pass a filter: by datastore, document, structure, date or the time of their last change, a page at a time. For what came lately, ask for what is dated before now. For what comes next, such as appointments, ask for what is dated after now, and sort by \`time\`, ascending. An appointment that repeats is dated by its first time only. ${WHAT_ENTRIES_ARE}. To look for words, search instead; to know how many there are, count them`,
     forPeople: { name: "List entries" },
     domain: "vault",
     isQuery: true,
