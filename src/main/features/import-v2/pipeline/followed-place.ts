@@ -11,6 +11,7 @@ import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
 import { areFilesNamed, isFromPiece } from "../shared/source-files/earlier-source.ts";
 import { isGone } from "../shared/source-files/place-of.ts";
 import { findDrivesIn } from "./find-drives-in.ts";
+import { isNextPlace } from "./is-next-place.ts";
 import type { TransformationMetadata } from "./transformation-stage.ts";
 
 const KEY = "followedPlace";
@@ -28,6 +29,8 @@ export interface ReadPlace {
   /** Of an account, the service and, where it tells that, its number. */
   readonly path: string;
   readonly isOfAccount?: boolean;
+  /** Whether a program keeps it on this computer. */
+  readonly isOfProgram?: boolean;
   /** Whether it is the source's own, or becomes it with this import. */
   readonly isOwn: boolean;
   /** Whether what is gone from there may go from the vault. */
@@ -66,11 +69,12 @@ function readPlace(context: PipelineContext, vault: QueryConnection): ReadPlace 
   const path = deriveSourcePlace(input);
   // What was unpacked is gone after the import, and a single document is no place.
   const isPacked = input.metadata?.originalSourceUri !== undefined;
-  const isFile = importer.guide.mainFile?.isInUse !== true && input.source.type !== "directory";
+  const isOfProgram = importer.guide.mainFile?.isInUse === true;
+  const isFile = !isOfProgram && input.source.type !== "directory";
   const canLead = input.importType === "manual" && !isPacked && !isFile;
   const isOwn = path !== "" && isOwnPlace(path, importer, canLead, context, vault);
   const isFollowed = importer.follows !== undefined && !isPacked && !isFile;
-  return { path, isOwn, isFollowed, isToldWhole: input.takesOutMissing === true, noted };
+  return { path, isOfProgram, isOwn, isFollowed, isToldWhole: input.takesOutMissing === true, noted };
 }
 
 /** Not every service tells whose token it is. */
@@ -98,7 +102,9 @@ function isOwnPlace(
   const own = vault.get<{ place: string | null }>(sql, refs.datastoreId)?.place ?? "";
   if (isSamePlace(own, path, importer)) return true;
   // Whatever runs by itself follows, and never leads.
-  return canLead && (own === "" || input.takesOutMissing === true || isGone(own));
+  if (!canLead) return false;
+  if (own === "" || input.takesOutMissing === true) return true;
+  return importer.guide.mainFile?.isInUse ? isNextPlace(own, path, context) : isGone(own);
 }
 
 /** Nothing for exports, and for sources that an earlier version has read last. */

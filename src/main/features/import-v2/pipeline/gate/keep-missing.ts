@@ -3,7 +3,7 @@ import type { ReadPlace } from "../followed-place.ts";
 import { judgeMissing, selectMissing } from "./judge-missing.ts";
 import { noteKept } from "./note-kept.ts";
 import { isMessage, placeMessages } from "./place-messages.ts";
-import { isFromElsewhere, markKept } from "./places-of-entries.ts";
+import { markKept, wasNeverAt } from "./places-of-entries.ts";
 import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
 import { prepareNames } from "./tell-of-kept.ts";
 import type { MayGo } from "./what-may-go.ts";
@@ -33,7 +33,8 @@ const SELECT_WHOLE = "SELECT source_uid FROM missing WHERE is_whole";
 const SELECT_OTHER_KINDS = `
   SELECT source_uid ${OF_MISSING} WHERE is_whole AND ${kindOf("old")} NOT IN (
     SELECT ${kindOf("new_state")} FROM new_state WHERE is_entry OR is_boundary)`;
-const SELECT_FROM_ELSEWHERE = `SELECT source_uid ${OF_MISSING} WHERE old.is_entry AND ${isFromElsewhere("old")}`;
+const SELECT_NEVER_THERE = `
+  SELECT source_uid ${OF_MISSING} WHERE old.is_entry AND ${wasNeverAt("json_quote(?)", "old")}`;
 // A folder stays with what lies in it.
 const SELECT_NOT_READ = selectMissing(`NOT is_read AND (
   is_entry OR NOT EXISTS (SELECT 1 FROM previous_state AS child WHERE child.container = uid))`);
@@ -73,7 +74,11 @@ export function keepMissing(
       noteKept(context, readFiles);
       if (isMarked) markKept(context);
     };
-    if (mayGo === "of-place") takeOverBlocks(tempDb, withAllBelow(SELECT_FROM_ELSEWHERE), [], onKept);
+    // Nobody misses there what was never there, such as the notes of another phone.
+    if (mayGo === "of-place" || (mayGo === "nothing" && place?.isOfProgram)) {
+      const where = place?.isOwn === false ? place.path : "";
+      takeOverBlocks(tempDb, withAllBelow(SELECT_NEVER_THERE), [where], () => noteKept(context, readFiles));
+    }
     if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {
       judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], onKept));
     }

@@ -4,9 +4,12 @@ import type { ReadPlace } from "../followed-place.ts";
 const placesOf = (block: string) =>
   `iif(json_valid(${block}.metadata), ${block}.metadata -> '$.sourcePlaces', NULL)`;
 
-/** As SQL: whether an entry wasn't seen at the place that its source follows. Earlier versions call that place "". */
-export const isFromElsewhere = (block: string): string =>
-  `(instr(coalesce(${placesOf(block)}, '""'), '""') = 0)`;
+/** As SQL: whether an entry wasn't seen at a place, which is a text in JSON. */
+export const wasNeverAt = (place: string, block: string): string =>
+  `(instr(coalesce(${placesOf(block)}, '""'), ${place}) = 0)`;
+
+/** The same for the place that its source follows. Earlier versions call that place "". */
+export const isFromElsewhere = (block: string): string => wasNeverAt(`'""'`, block);
 
 const setPlaces = (places: string) =>
   `json_set(iif(json_valid(new_state.metadata), new_state.metadata, '{}'), '$.sourcePlaces', ${places})`;
@@ -32,7 +35,7 @@ const MARK_KEPT = `
 export function markFromElsewhere({ tempDb }: PipelineContext, place: ReadPlace | undefined): void {
   if (place?.isOwn) return;
   if (tempDb.get(HAS_MARKED)) tempDb.run(KEEP_MARKS);
-  if (place?.noted) tempDb.run(MARK_NEW, place.path);
+  if (place?.noted || place?.isOfProgram) tempDb.run(MARK_NEW, place.path);
 }
 
 /** The same for what stays although the place of the source lacks it. To be called while `kept_block` lists that. */
