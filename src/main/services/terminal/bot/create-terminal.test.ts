@@ -136,37 +136,35 @@ describe("what reaches the agent", () => {
     await until(() => expect(prompts[1]).toBe(long.join("")));
   });
 
-  test("the text to which one replies is attached, also to an unknown command", async () => {
-    const { server, prompts, attached } = await startBot({});
+  test("the text to which one replies stands before the question, also before an unknown command", async () => {
+    const { server, prompts } = await startBot({});
     const reply_to_message = { message_id: 1, date: 1, text: "Bonjour,\n\nles amis" };
     server.write(OWNER, { text: "What does it say?", reply_to_message });
-    await until(() => expect(prompts).toEqual(["What does it say?"]));
+    await until(() =>
+      expect(prompts).toEqual(["In reply to:\n> Bonjour,\n> \n> les amis\n\nWhat does it say?"]),
+    );
     server.write(OWNER, {
       text: "/translate@kes_bot into\nEnglish",
       reply_to_message,
       quote: { text: "les amis", position: 10 },
     });
-    await until(() => expect(prompts[1]).toBe("/translate into\nEnglish"));
+    await until(() => expect(prompts[1]).toBe("In reply to:\n> les amis\n\n/translate into\nEnglish"));
     const picture = { message_id: 2, date: 1, photo: [{ file_id: "p1" }], caption: "Paris" };
     server.write(OWNER, { text: "Where is that?", reply_to_message: picture });
-    await until(() => expect(prompts[2]).toBe("Where is that?"));
-    expect(attached).toEqual([
-      ["In reply to:\nBonjour,\n\nles amis"],
-      ["In reply to:\nles amis"],
-      ["In reply to:\nParis"],
-    ]);
+    await until(() => expect(prompts[2]).toBe("In reply to:\n> Paris\n\nWhere is that?"));
   });
 
-  test("forwarded messages are attached under their authors, and are neither commands nor own words", async () => {
+  test("forwarded messages stand under their authors, long ones in a file, and are neither commands nor own words", async () => {
     const clearThread = vi.fn(async () => {});
     const findModel = async () => undefined;
     const threads = { clearThread, findModel, findChosenModel: findModel, keepModel: async () => false };
     const { server, prompts, attached } = await startBot({ deps: { threads } });
-    const sender_user = { id: 5, is_bot: false, first_name: "Bob", last_name: "Hill" };
+    const sender_user = { id: 5, is_bot: false, first_name: "Bob\n>", last_name: "Hill" };
     const bob = { type: "user", date: 1, sender_user };
     const channel = { type: "channel", date: 1, chat: { id: -5, title: "Ferries" }, message_id: 1 };
     server.write(OWNER, { text: "/clear", forward_origin: bob });
-    await until(() => expect(prompts).toEqual(["(Forwarded without a comment)"]));
+    const quoted = "Forwarded from Bob > Hill:\n> /clear\n\n(Forwarded without a comment)";
+    await until(() => expect(prompts).toEqual([quoted]));
 
     // So long that it could go on in the next message.
     const [own, letter] = ["a", "b"].map((sign) => sign.repeat(4_096)) as [string, string];
@@ -177,8 +175,8 @@ describe("what reaches the agent", () => {
     server.write(OWNER, "What do they want?");
     await until(() => expect(prompts[1]).toBe(`${own}\nWhat do they want?`));
     expect(attached).toEqual([
-      ["Forwarded from Bob Hill:\n/clear"],
-      [`Forwarded from Bob Hill:\n${letter}The end`, "Forwarded from Ferries:\nDelayed"],
+      [],
+      [`Forwarded from Bob > Hill:\n${letter}The end`, "Forwarded from Ferries:\nDelayed"],
     ]);
     expect(clearThread).not.toHaveBeenCalled();
   });
@@ -202,7 +200,7 @@ describe("what reaches the agent", () => {
   test("of the bot's own messages, only answers go along", async () => {
     const find = { title: "Diagnosis", snippet: "…", blockId: "v:1" };
     const search = { search: async () => [find], getBlock: async () => ({ ...find, content: "Closed" }) };
-    const { server, prompts, attached, texts } = await startBot({ deps: { search } });
+    const { server, prompts, texts } = await startBot({ answer: () => "At noon", deps: { search } });
     const replyToLast = (text: string) => {
       const { messageId, text: written } = server.messages.at(-1)!;
       const reply_to_message = { message_id: messageId, date: 1, from: BotApiServer.BOT, text: written };
@@ -217,17 +215,21 @@ describe("what reaches the agent", () => {
     server.press(OWNER, "View 1");
     await until(() => expect(texts()).toHaveLength(4));
     replyToLast("And this?");
-    await until(() => expect(prompts).toEqual(["When was that?", "Why?", "And this?"]));
-    const withheld = ["In reply to:\n(A message of this bot that the assistant doesn’t get to read)"];
-    expect(attached).toEqual([withheld, ["In reply to:\nYou said: When was that?"], withheld]);
+    const withheld = "In reply to:\n> (A message of this bot that the assistant doesn’t get to read)";
+    await until(() =>
+      expect(prompts).toEqual([
+        `${withheld}\n\nWhen was that?`,
+        "In reply to:\n> At noon\n\nWhy?",
+        `${withheld}\n\nAnd this?`,
+      ]),
+    );
 
     const forward_origin = { type: "user", date: 1, sender_user: BotApiServer.BOT };
     server.write(OWNER, { text: "Closed", forward_origin });
     await until(() => expect(texts().at(-1)).toBe("Messages of this kind don’t reach the assistant."));
     const reply_to_message = { message_id: 99, date: 1, from: { id: OWNER }, text: "Closed", forward_origin };
     server.write(OWNER, { text: "But this?", reply_to_message });
-    await until(() => expect(prompts.at(-1)).toBe("But this?"));
-    expect(attached.at(-1)).toEqual(withheld);
+    await until(() => expect(prompts.at(-1)).toBe(`${withheld}\n\nBut this?`));
   });
 
   test("nothing that it can't read, which the owner is told", async () => {

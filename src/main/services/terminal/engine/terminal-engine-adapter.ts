@@ -307,7 +307,10 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   }
 }
 
+/** Called after the line with which its first text begins. */
 function toFile(texts: readonly string[]): AttachmentRef {
-  const data = Buffer.from(texts.join("\n\n")).toString("base64");
-  return { type: "file", pendingUpload: { data, fileName: "From Telegram.txt", mimeType: "text/plain" } };
+  const text = texts.join("\n\n");
+  const data = Buffer.from(text).toString("base64");
+  const fileName = `${text.slice(0, text.indexOf(":\n"))}.txt`;
+  return { type: "file", pendingUpload: { data, fileName, mimeType: "text/plain" } };
 }

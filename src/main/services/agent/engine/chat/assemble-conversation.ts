@@ -1,7 +1,7 @@
 import type { AssistantModelMessage, ModelMessage, TextPart, UserModelMessage } from "ai";
 import type { HistoryMessage } from "../../memory/history/checkpoints/checkpoint-summarizer.ts";
 import { messageContentToText } from "../../memory/history/summaries/message-content-to-text.ts";
-import { toReferenceMessages } from "./reference-texts.ts";
+import { encloseQuotes, toReferenceMessages } from "./reference-texts.ts";
 
 export interface ConversationParts {
   /** The oldest message first. Summaries and other system texts may be among them. */
@@ -26,12 +26,12 @@ export function assembleConversation({
   const said = history.map(({ role, content }) => ({ role, text: messageContentToText(content) }));
   const summaries = said.filter(({ role }) => role === "system").map(({ text }) => text);
   const earlier = said.flatMap(({ role, text }): Turn[] =>
-    role === "system" || text.trim() === "" ? [] : [{ role, content: text }],
+    role === "system" || text.trim() === ""
+      ? []
+      : [{ role, content: role === "user" ? encloseQuotes(text) : text }],
   );
-  return [
-    ...toReferenceMessages([...summaries, ...referenceTexts]),
-    ...takeTurns([...beginWithUser(earlier).flatMap(endWithAnswer), ...question]),
-  ];
+  const turns = takeTurns([...beginWithUser(earlier).flatMap(endWithAnswer), ...question]);
+  return [...toReferenceMessages([...summaries, ...referenceTexts], turns), ...turns];
 }
 
 function beginWithUser(turns: readonly Turn[]): readonly Turn[] {

@@ -26,7 +26,7 @@ export async function composeRunPrompt(
   { agent, datastoreScope, ...request }: RunPromptRequest,
   { threads, stores, actionRegistry }: Pick<ChatRunnerParts, "threads" | "stores" | "actionRegistry">,
 ): Promise<RunPrompt> {
-  const { scopeParams, vaultId, hasAttachments, earlierAttachments, executionId, hasTool } = request;
+  const { scopeParams, vaultId, earlierAttachments, executionId, hasTool } = request;
   // Facts can come from anywhere in the vault.
   const recall = async () => (datastoreScope ? [] : recallFacts(stores.connection, vaultId, hasTool));
   const [identity, manifest, project, facts = []] = await Promise.all([
@@ -36,7 +36,7 @@ export async function composeRunPrompt(
     attemptStage(executionId, "Failed to recall remembered facts", recall),
   ]);
   const framing = [identity, manifest].filter((contribution) => contribution !== null);
-  const conditions = noteConditions({ hasAttachments, earlierAttachments, scopeParams });
+  const conditions = noteConditions({ earlierAttachments, scopeParams });
   const offer = { agentId: agent.config.id, isLimited: datastoreScope !== undefined };
   const isOffered = actionRegistry ? isOfferedToAgent(actionRegistry, offer) : () => true;
   const standing = [...ANSWERING_RULES, toContribution(agent, isOffered), ...framing, ...conditions];

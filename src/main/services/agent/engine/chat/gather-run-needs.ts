@@ -64,17 +64,7 @@ export async function gatherRunNeeds(parts: ChatRunnerParts, chat: StartedChat):
       hasTool,
     }),
     composeRunPrompt(
-      {
-        ...run,
-        agent,
-        scopeParams,
-        datastoreScope,
-        userQuery,
-        hasTool,
-        inputBudget,
-        hasAttachments: attachmentRefs.length > 0,
-        earlierAttachments,
-      },
+      { ...run, agent, scopeParams, datastoreScope, userQuery, hasTool, inputBudget, earlierAttachments },
       parts,
     ),
   ]);

@@ -1,11 +1,9 @@
 import type { PromptContribution } from "../../memory/context/prompt/prompt-contribution.ts";
 import type { ScopeParams } from "../../memory/scope/scope-params.ts";
 import { isFinerThanDatastores } from "./narrow-scope-of-tools.ts";
-import { ATTACHMENT_RULE } from "./reference-texts.ts";
 
 export interface QuestionConditions {
-  readonly hasAttachments: boolean;
-  /** What is to be said of those of earlier ones. */
+  /** What is to be said of what was attached to earlier ones. */
   readonly earlierAttachments: string;
   readonly scopeParams?: ScopeParams | undefined;
 }
@@ -15,13 +13,11 @@ const CLOSED_VAULT =
 
 /** What a model has to know about a single question, and the user's settings don't say. */
 export function noteConditions({
-  hasAttachments,
   earlierAttachments,
   scopeParams = {},
 }: QuestionConditions): PromptContribution[] {
   return [
     toContribution("today", describeToday()),
-    ...(hasAttachments ? [toContribution("attachments", ATTACHMENT_RULE)] : []),
     ...(earlierAttachments ? [toContribution("earlier-attachments", earlierAttachments)] : []),
     ...(isFinerThanDatastores(scopeParams) ? [toContribution("closed-vault", CLOSED_VAULT)] : []),
   ];

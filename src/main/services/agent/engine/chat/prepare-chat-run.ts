@@ -16,7 +16,7 @@ import type { ChatRunnerParts } from "./chat-runner-parts.ts";
 import { findLastSourceNumber } from "./earlier-sources.ts";
 import { gatherRunNeeds, type RunNeeds } from "./gather-run-needs.ts";
 import { type RunContext, readRunContext } from "./read-run-context.ts";
-import { JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
+import { encloseQuotes, JOINS_SYSTEM_TEXTS, toAttachedText } from "./reference-texts.ts";
 import { planFirstCall, shareRoom } from "./share-room.ts";
 import type { StartedChat } from "./started-chat.ts";
 
@@ -58,9 +58,10 @@ const countTokens = (messages: readonly ModelMessage[]): number =>
 
 function toQuestion(prompt: string, attachments: TurnAttachmentResolution | undefined): UserModelMessage[] {
   const { contextMessages = [], userContentParts } = attachments ?? {};
+  const asked = encloseQuotes(prompt);
   const content = userContentParts
-    ? [{ type: "text" as const, text: prompt }, ...userContentParts.map(toFilePart)]
-    : prompt;
+    ? [{ type: "text" as const, text: asked }, ...userContentParts.map(toFilePart)]
+    : asked;
   const attached = contextMessages.map(({ role, content: text }) => ({
     role,
     content: toAttachedText(text),
