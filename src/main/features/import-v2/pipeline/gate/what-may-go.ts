@@ -41,4 +41,5 @@ export const showsPresent = (context: PipelineContext, place: ReadPlace | undefi
   context.refs.eventType !== "update" ||
   context.refs.regionScope !== undefined ||
   (areFilesNamed(context) && !isRepair(context)) ||
-  (place?.isOwn === true && place.isFollowed);
+  // What has moved to another place may be an older copy.
+  (place?.isOwn === true && place.isFollowed && (place.noted ?? place).path === place.path);

@@ -73,3 +73,20 @@ it("knows what was said again after Codex has added lines to an older log", asyn
   await importInThread(vault, "codex-local", join(vault.folder, ".codex"), datastoreGuid);
   expect(listBlocks()).toEqual(blocks);
 });
+
+it("goes on in a home that has moved, and loses nothing when that is an older copy", async () => {
+  const vault = await createTestVault();
+  const read = async (home: string, files: Record<string, string>, datastoreId?: string) => {
+    writeHome(join(vault.folder, home), files);
+    return (await importInThread(vault, "codex-local", join(vault.folder, home), datastoreId)).datastoreGuid;
+  };
+  const asked = log("a", "Find a ferry");
+  const [, answer] = log("a", "The one at noon").split("\n");
+  const id = await read("home/ann/.codex", { "sessions/a.jsonl": `${asked}${answer}\n` });
+  rmSync(join(vault.folder, "home"), { recursive: true });
+  await read("copy/.codex", { "sessions/a.jsonl": asked }, id);
+  expect(vault.client.db.get("SELECT source_uri AS place FROM datastore")).toEqual({
+    place: join(vault.folder, "copy/.codex"),
+  });
+  expect(vault.client.db.get("SELECT 1 FROM block WHERE content = 'The one at noon'")).toBeDefined();
+});
