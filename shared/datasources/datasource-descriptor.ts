@@ -111,8 +111,8 @@ export interface ImporterDescriptor {
   readonly isInParts?: boolean;
   /**
    * What its sources follow: a place on this computer, but for "folder" only if they are made of one, or an account, as far as
-   * they are fetched from the service. Only what was there goes by itself when it is gone. All other imports only add, and bring
-   * newer texts.
+   * they are fetched from the service or read by a schedule. Only what was there goes by itself when it is gone. All other
+   * imports only add, and bring newer texts.
    */
   readonly follows?: "place" | "folder" | "account";
   /** Whether it reads a folder of the user's own, which goes on changing. Of a program's, the guide's `mainFile` tells. */

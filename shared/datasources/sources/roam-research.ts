@@ -10,6 +10,7 @@ export const ROAM_RESEARCH: ImportableDatasource = {
   importer: {
     supportedTypes: ["edn", "msgpack"],
     supportsDirectory: false,
+    follows: "account",
     guide: {
       brings: "The pages of a graph with the outline of their blocks, their links, references and attributes",
       steps: [

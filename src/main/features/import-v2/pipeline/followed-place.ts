@@ -60,7 +60,7 @@ function readPlace(context: PipelineContext, vault: QueryConnection): ReadPlace 
   if (!importer.follows && !hasPlace(importer) && !isFolderOfDocuments) return undefined;
   const noted = readFollowedPlace(vault, refs.datastoreId!);
   if (importer.follows === "account") {
-    const isFetched = input.source.type === "data";
+    const isFetched = input.source.type === "data" || input.metadata?.scheduleTaskId !== undefined;
     const path = isFetched ? accountOf(context) : deriveSourcePlace(input);
     const canLead = noted === undefined || input.takesOutMissing === true;
     const isOwn = isFetched && (canLead || noted.path === path);

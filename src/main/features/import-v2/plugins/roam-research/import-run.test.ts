@@ -1,9 +1,10 @@
 import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
+import type { ImportInput } from "../../../../../../shared/imports/import-input.ts";
 import { tempFolder } from "../../../../libs/testing/temp-folder.ts";
 import { createPluginContext, runPlugin } from "../../framework/testing/run-plugin.ts";
-import { createTestVault, importInThread } from "../../pipeline/testing/import-worker-run.ts";
+import { createTestVault, importInThread, runInThread } from "../../pipeline/testing/import-worker-run.ts";
 import { RoamResearchPluginV2 } from "./roam-research-plugin-v2.ts";
 import { ANN, block, type GraphFact, page, toEdnBackup, toMsgpackBackup } from "./testing/roam-graph.ts";
 
@@ -105,6 +106,39 @@ it("tells nothing of another format, and keeps what that can't bring", async () 
   expect(changed.told).toEqual([0, 1, 0, ["Orphaned Blocks"]]);
   const back = await update("home.msgpack", toMsgpackBackup(GRAPH), datastoreGuid);
   expect(back.told).toEqual([0, 0, 0, ["Orphaned Blocks"]]);
+});
+
+it("takes out what was deleted in the graph that a schedule reads, and nothing from elsewhere", async () => {
+  const vault = await createTestVault();
+  let datastoreId: string | undefined;
+  const read = async (name: string, titles: readonly string[], metadata?: ImportInput["metadata"]) => {
+    const path = join(vault.folder, name);
+    const graph = titles.flatMap((title) => {
+      const id = title.charCodeAt(0);
+      return [...page(id, title, 1000 + id), ...block(1000 + id, `About ${title}`, 0, [id])];
+    });
+    writeFileSync(path, toEdnBackup([...ANN, ...graph]));
+    const source = { type: "file", path, name, size: 1 } as const;
+    const input = { datasourceName: "roam-research", source, ...(datastoreId && { datastoreId }) };
+    const { result } = await runInThread(
+      vault,
+      { ...input, ...(metadata && { metadata }) },
+      ({ type }, port) => {
+        if (type === "commit-gate-request") port.postMessage({ type: "commit-gate-proceed" });
+      },
+    );
+    if (!result.data.success) throw new Error(result.data.error.message);
+    datastoreId = result.data.datastoreGuid;
+    const sql = "SELECT group_concat(content, '' ORDER BY content) AS titles FROM block WHERE is_entry";
+    return vault.client.db.get<{ titles: string }>(sql)!.titles;
+  };
+  const schedule = { scheduleTaskId: "nightly" };
+  expect(await read("export.edn", ["A", "B", "C", "D"])).toBe("ABCD");
+  expect(await read("backup-home-2024-01-15-12-30-45.edn", ["A", "B", "C"], schedule)).toBe("ABCD");
+  expect(await read("backup-work-2024-01-15-12-30-45.edn", ["X", "Y"])).toBe("ABCDXY");
+  expect(await read("backup-home-2024-01-16-12-30-45.edn", ["A", "B"], schedule)).toBe("ABDXY");
+  expect(await read("export.edn", ["A", "E"])).toBe("ABDEXY");
+  expect(await read("backup-work-2024-01-17-12-30-45.edn", ["X"], schedule)).toBe("ABDEXY");
 });
 
 it.each([
