@@ -8,12 +8,12 @@ const RELATIONSHIPS = "http://schemas.openxmlformats.org/officeDocument/2006/rel
 const FORMATS = ["0", "14", "20", "46", "9", "164"].map((id) => `<xf numFmtId="${id}"/>`).join("");
 
 /** A workbook with sheets of these rows, and a chart. */
-async function read(sheets: Readonly<Record<string, readonly string[]>>): Promise<string> {
+async function read(sheets: Readonly<Record<string, readonly string[]>>, properties = ""): Promise<string> {
   const all = Object.entries(sheets);
   const listed = [...all.map(([name]) => name), "Chart"];
   const place = (index: number) => (index < all.length ? "worksheet" : "chartsheet");
   const buffer = await zipOf({
-    "xl/workbook.xml": `<workbook xmlns:r="r"><sheets>${listed
+    "xl/workbook.xml": `<workbook xmlns:r="r">${properties}<sheets>${listed
       .map((name, index) => `<sheet name="${name}" sheetId="${index + 1}" r:id="r${index}"/>`)
       .join("")}</sheets></workbook>`,
     "xl/_rels/workbook.xml.rels": `<Relationships>${listed
@@ -62,8 +62,37 @@ it.each([
   ["a day in words", '<c t="d" s="1"><v>2024-01-01T00:00:00</v></c>', "2024-01-01"],
   ["a time", '<c s="2"><v>0.4166666666666667</v></c>', "10:00"],
   ["a duration", '<c s="3"><v>2.5</v></c>', "60:00"],
+  [
+    "a phone number among days",
+    '<c s="1"><v>30123456</v></c><c s="1"><v>45292</v></c>',
+    "30123456 | 2024-01-01",
+  ],
+  ["a longer one from a formula", '<c s="1"><f>B2</f><v>4.917112345678E12</v></c>', "4917112345678"],
+  ["a style that is missing", '<c s="99"><v>5</v></c><c s="1"><v>45292</v></c>', "5 | 2024-01-01"],
+  [
+    "names with a prefix",
+    '<x:c s="1"><x:v>45292</x:v></x:c><x:c/><x:c><x:v>1</x:v></x:c>',
+    "2024-01-01 |  | 1",
+  ],
 ])("reads %s", async (_, cells, line) => {
-  let column = 0;
-  const placed = cells.replace(/<c(?=[\s>])/g, () => `<c r="${"AB"[column++]}1"`);
-  expect(await read({ A: [`<row r="1">${placed}</row>`] })).toBe(`Sheet: A\n${line}\nSheet: Chart`);
+  expect(await read({ A: [`<row>${cells}</row>`] })).toBe(`Sheet: A\n${line}\nSheet: Chart`);
+});
+
+it("reads cells that don't say where they stand, behind and below those before them", async () => {
+  const rows = [
+    '<row r="2"><c r="Y2"><v>1</v></c><c><v>2</v></c><c><v>3</v></c></row>',
+    "<row><c><v>4</v></c></row>",
+    '<row><c r="B4"><v>5</v></c><c><v>6</v></c></row>',
+  ];
+  const lines = (await read({ A: rows })).split("\n").map((line) => line.split(" | "));
+  expect(lines[2]?.slice(24)).toEqual(["1", "2", "3"]);
+  expect(lines[3]?.slice(0, 2)).toEqual(["4", ""]);
+  expect(lines[4]?.slice(0, 3)).toEqual(["", "5", "6"]);
+});
+
+it("counts the days of a workbook from a Mac from 1904 on, whichever program has saved it", async () => {
+  const row = '<row><c s="1"><v>43830</v></c></row>';
+  for (const yes of ["1", "true"]) {
+    expect(await read({ A: [row] }, `<workbookPr date1904="${yes}"/>`)).toContain("2024-01-01");
+  }
 });

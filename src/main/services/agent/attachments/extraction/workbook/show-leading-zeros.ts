@@ -8,12 +8,17 @@ const NUMBER_TYPE = /\st="n"/;
 export function showLeadingZeros(sheet: string, styles: string): string {
   const formats = new Map(Array.from(styles.matchAll(FORMAT), ([, id, zeros = ""]) => [id, zeros.length]));
   if (formats.size === 0) return sheet;
-  const [cellStyles = ""] = CELL_STYLES.exec(styles) ?? [];
-  const lengths = Array.from(cellStyles.matchAll(STYLE), ([, format]) => formats.get(format));
+  const lengths = listCellFormats(styles).map((format) => formats.get(format));
   return sheet.replace(NUMBER, (cell, attributes: string, style: string, digits: string) => {
     const length = lengths[Number(style)];
     const plain = attributes.replace(NUMBER_TYPE, "");
     if (length === undefined || /\st="/.test(plain)) return cell;
     return `<c${plain} t="str"><v>${digits.padStart(length, "0")}</v>`;
   });
+}
+
+/** The format of each style that cells can have, by its id. */
+export function listCellFormats(styles: string): (string | undefined)[] {
+  const [cellStyles = ""] = CELL_STYLES.exec(styles) ?? [];
+  return Array.from(cellStyles.matchAll(STYLE), ([, format]) => format);
 }
