@@ -40,13 +40,23 @@ it("finds a phrase in a document as a search does, and nowhere else", () => {
   expect(texts.map((text) => findIn(mail, text))).toEqual([
     [fair],
     [long],
-    [mail, long],
+    [long],
     [long],
     [fair],
     [],
     [mail, fair],
     [long],
   ]);
+});
+
+it("leads to where somebody is mentioned, and to all that they wrote only if nobody is", () => {
+  const { add, findIn } = emptyVault();
+  const chat = add("Hiking", null);
+  const people = ["Dan", "李娜", "José", "Carla"];
+  const written = people.map((name) => Array.from({ length: 10 }, () => add("We could walk", chat, name)));
+  const mentions = ["Ask Dan", "问李娜吧", "For José"].map((text) => add(text, chat, "Carla"));
+  const findings = ["dan", "李娜", "jose", "carla"].map((name) => findIn(chat, name));
+  expect(findings).toEqual([...mentions.map((id) => [id]), written[3]]);
 });
 
 it("begins at the top, however much a document holds", () => {

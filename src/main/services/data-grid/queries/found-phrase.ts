@@ -12,7 +12,10 @@ export const PHRASE_FIELD = "phrase";
 const MOST_FINDS = 10_000;
 const FROM_TOP = [{ field: "createdTime", direction: "asc" }] as const;
 
-/** The blocks in which a search finds the phrase, among those that are within the document. */
+/**
+ * The blocks in which a search finds the phrase, among those that are within the document. Who speaks, names of files and
+ * the like only count where no text holds it: whoever looks for a name doesn't want all that this person wrote.
+ */
 export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: MaybeCondition): number[] {
   const ends = sql<{ first: number | null; last: number | null }>`
     SELECT min(_id) AS first, max(_id) AS last FROM block ${where(isWithin)}`;
@@ -26,5 +29,8 @@ export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: M
     isForPeople: true,
     finds: "passages",
   } as const;
-  return findTexts(db, search, FROM_TOP, { limit: MOST_FINDS, offset: 0 }).ranked.map(({ _id }) => _id);
+  const find = (isInText: boolean) =>
+    findTexts(db, { ...search, isInText }, FROM_TOP, { limit: MOST_FINDS, offset: 0 }).ranked;
+  const inTexts = find(true);
+  return (inTexts.length > 0 ? inTexts : find(false)).map(({ _id }) => _id);
 }

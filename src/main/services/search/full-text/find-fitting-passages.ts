@@ -14,7 +14,7 @@ import {
   type PageRange,
 } from "./search-matches.ts";
 import { planSearch, toExpression } from "./search-plan.ts";
-import type { SearchTree } from "./search-tree.ts";
+import { replaceTerms, type SearchTree } from "./search-tree.ts";
 
 export interface PassageSearch extends Omit<BlockSearch, "expression"> {
   /** In which time a find has to lie. The title of its entry, and the people there, count whenever they were written. */
@@ -68,10 +68,10 @@ function rememberSummary(
 /** Tells one search from others, for what is remembered of it. */
 export function nameSearch(
   db: QueryConnection,
-  { scope, isInTime, inDeletion = [], isForPeople = false }: PassageSearch,
+  { scope, isInTime, isInText, inDeletion = [], isForPeople = false }: PassageSearch,
   typed: SearchTree,
 ): CompiledQuery {
-  const search = JSON.stringify([typed, inDeletion, isForPeople]);
+  const search = JSON.stringify([typed, inDeletion, isForPeople, isInText]);
   return sql`${search} ${scope ?? sql``}, ${isInTime ?? sql``}`.compile(db.compose);
 }
 
@@ -86,7 +86,12 @@ function findPage(
   const found = find(typed);
   const isFound = found.totalCount > 0;
   if (!search.isForPeople || (isFound && areWords(db, typed))) return found;
-  const respelled = explainFailure("search", () => findOtherAccents(db, typed, { keepsTyped: isFound }));
+  // Whoever finds nothing in one place looks for the same in another.
+  const [respelled] = remember(
+    db,
+    sql`accents ${JSON.stringify([typed, isFound])}`.compile(db.compose),
+    () => [explainFailure("search", () => findOtherAccents(db, typed, { keepsTyped: isFound }))],
+  );
   const again = respelled && find(respelled);
   return again?.totalCount ? again : found;
 }
@@ -105,10 +110,11 @@ export function findSpelled(
 function findMatchPage(
   db: QueryConnection,
   search: PassageSearch,
-  tree: SearchTree,
+  spelled: SearchTree,
   sorts: readonly UiSort[],
   page: PageRange,
 ): MatchPage {
+  const tree = search.isInText ? replaceTerms(spelled, (term) => ({ ...term, isInText: true })) : spelled;
   const { indexed, condition } = planSearch(db, tree);
   const others = allOf([search.isInTime, condition]);
   const scope = allOf([search.scope, others]);

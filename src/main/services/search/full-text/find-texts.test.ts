@@ -33,6 +33,8 @@ describe("a search for what people type", () => {
     "Ethics without it",
     "É, ça va",
     "O’Brien didn't call",
+    "No idea 🤷\u200d♀\ufe0f",
+    "First 1\ufe0f\u20e3, then 🏳\ufe0f\u200d🌈",
   ];
 
   it.each([
@@ -41,6 +43,11 @@ describe("a search for what people type", () => {
     ["天气", [3]],
     ["날씨", [4]],
     ["🥖", [5]],
+    ["🤷\u200d♀\ufe0f", [12]],
+    ["idea 🤷\u200d♀\ufe0f", [12]],
+    ["🤷\u200d♂\ufe0f", []],
+    ["1\ufe0f\u20e3", [13]],
+    ["🏳\ufe0f\u200d🌈", [13]],
     ["100%", [5]],
     ["€1,234", [5]],
     ["α+β", [7]],

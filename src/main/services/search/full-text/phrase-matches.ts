@@ -2,6 +2,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { allOf } from "../../data-grid/queries/ui-filters.ts";
 import { isFindable } from "./is-findable.ts";
 import type { BlockSearch } from "./search-matches.ts";
+import { holdsTerm } from "./term-condition.ts";
 import { findRarestPieces } from "./term-pieces.ts";
 import { countInTexts, type RankedBlock, rankCounted } from "./text-ranking.ts";
 
@@ -19,7 +20,8 @@ export function findRarePhrase(db: QueryConnection, search: BlockSearch): Ranked
   if (!phrase || phrase.length === PIECE_LENGTH) return undefined;
   const candidates = findCandidates(db, phrase);
   if (candidates.length === MANY_CANDIDATES) return undefined;
-  const found = countInTexts(db, candidates, [phrase], allOf([search.scope, isFindable(search)]));
+  const isInText = search.isInText ? holdsTerm(db, phrase, true) : undefined;
+  const found = countInTexts(db, candidates, [phrase], allOf([search.scope, isFindable(search), isInText]));
   return rankCounted(
     db,
     found.filter(({ isInScope }) => isInScope),
@@ -40,7 +42,7 @@ export function rankPhrase(
 
 /** Beyond ASCII, FTS5 has its own idea of what a small letter is. */
 function readPhrase({ expression }: BlockSearch): string | undefined {
-  return /^"([ !#-~]{3,})"$/.exec(expression)?.[1];
+  return /^(?:content : )?"([ !#-~]{3,})"$/.exec(expression)?.[1];
 }
 
 /** The blocks in which the rarest pieces of the phrase stand close together. */

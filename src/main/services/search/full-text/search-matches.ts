@@ -35,6 +35,8 @@ export interface BlockSearch {
    * to read them. Assistants get exactly what they ask for.
    */
   readonly isForPeople?: boolean;
+  /** Whether the words have to stand in the texts, and not only beside them: who speaks, names of files and the like. */
+  readonly isInText?: boolean;
   /** Blocks that were found in another way, to be sorted among the matches. */
   readonly others?: readonly number[];
 }

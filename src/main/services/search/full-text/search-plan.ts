@@ -36,7 +36,7 @@ export function planSearch(db: QueryConnection, tree: SearchTree): SearchPlan {
 export function toExpression(tree: SearchTree): string {
   switch (tree.kind) {
     case "term":
-      return group("OR", formsOf(tree.text).map(quoteFtsText));
+      return (tree.isInText ? "content : " : "") + group("OR", formsOf(tree.text).map(quoteFtsText));
     case "without":
       return group("NOT", [toExpression(tree.wanted), toExpression(tree.unwanted)]);
     default:
@@ -70,7 +70,7 @@ function buildCondition(db: QueryConnection, tree: SearchTree): MaybeCondition {
   }
   switch (tree.kind) {
     case "term":
-      return holdsTerm(db, tree.text);
+      return holdsTerm(db, tree.text, tree.isInText);
     case "without":
       return allOf([buildCondition(db, tree.wanted), sql`NOT ${buildCondition(db, tree.unwanted)}`]);
     case "all":

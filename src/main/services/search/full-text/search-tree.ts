@@ -9,6 +9,8 @@ export type SearchTree =
 export interface SearchTerm {
   readonly kind: "term";
   readonly text: string;
+  /** Whether it has to stand in the text of a block, and not only beside it. */
+  readonly isInText?: boolean;
 }
 
 const TOKEN = /"(?<quoted>(?:[^"]|"")*)"\*?|(?<operator>AND|OR|NOT)/g;

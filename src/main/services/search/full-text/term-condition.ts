@@ -16,16 +16,27 @@ import { isStillWanted } from "../../data-grid/reader/interruption.ts";
 const STORED_TEXTS = [sql.raw(searchedText("block")), sql.ref("block.property_text")];
 const COMPARED_TEXTS = Object.values(indexedTexts("block")).map((text) => sql.raw(text));
 
+/** Between it and what stands beside it, as in 🤷‍♀️ and 1️⃣, stored texts may have signs that nobody sees. */
+const PICTURE_BESIDE_SIGN = /[\p{So}\p{Me}](?=.)|(?<=.)[\p{So}\p{Me}]/u;
+
 const prepared = new WeakSet<Database.Database>();
 const patterns = new Map<string, RegExp>();
 const MAX_PATTERNS = 100;
 
-/** Whether a block of `block` holds a term, which its texts tell. The index finds most terms quicker, but no short ones. */
-export function holdsTerm({ raw }: QueryConnection, term: string): MaybeCondition {
+/**
+ * Whether a block of `block` holds a term, which its texts tell. The index finds most terms quicker, but no short ones.
+ * `isInText` leaves out what stands beside the text.
+ */
+export function holdsTerm({ raw }: QueryConnection, term: string, isInText = false): MaybeCondition {
   if (isWholeWord(term)) addWordFunction(raw);
-  const texts = isIndexed(term) ? COMPARED_TEXTS : STORED_TEXTS;
-  const isHeld = texts.map((text) => {
-    const contains = containsAny(text, term);
+  const picture = PICTURE_BESIDE_SIGN.exec(term)?.[0];
+  const isHeld = STORED_TEXTS.slice(0, isInText ? 1 : undefined).map((stored, index) => {
+    const text = isIndexed(term) || picture ? COMPARED_TEXTS[index]! : stored;
+    // To compare a text takes much longer than to look for a sign in it.
+    const contains = allOf([
+      picture ? sql`instr(${stored}, ${picture})` : undefined,
+      containsAny(text, term),
+    ]);
     // To call a function for each text takes long.
     return isWholeWord(term) ? sql<never>`(${contains} AND holds_word(${text}, ${term}))` : contains;
   });
