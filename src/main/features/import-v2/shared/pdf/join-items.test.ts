@@ -114,6 +114,17 @@ it.each<[string, readonly Piece[], string]>([
     "^1 900",
   ],
   [
+    "raised digits behind a letter",
+    [
+      ["85 m", 0],
+      ["2", 20, 4, 7],
+      [" x", 25],
+      ["2", 35, 4, 7],
+      ["3", 40],
+    ],
+    "85 m2 x2 3",
+  ],
+  [
     "lowered digits",
     [
       ["H", 0],

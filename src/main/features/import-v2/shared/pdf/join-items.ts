@@ -10,6 +10,8 @@ const MOST_DEVIATION = 0.45;
 /** With what follows them, as in "12⁹⁹*" and "900¹⁾". */
 const DIGITS = /^[-−+]?\d\P{L}*$/u;
 const SIGN = /^[-−+]$/;
+/** Behind one, nobody takes raised digits for a part of a number, and people look for "85 m2". */
+const ENDS_WITH_LETTER = /\p{L}\p{M}*$/u;
 // Fonts have several forms of a letter, by where in its word it stands. As a letter of its own, each of them is the same.
 const PRINTED_FORMS = /[\uFB1D-\uFDFF\uFE70-\uFEFC]/g;
 
@@ -38,7 +40,8 @@ function joinPieces(pieces: readonly PdfTextItem[]): string {
     const isRaised = isAttached && hasDigits(item, pieces[index + 1]) && standsHigher(item, base);
     // The sign of a footnote is no part of the number behind it.
     const isNextNumber = wasRaised && !isRaised && isAttached && /^\d/.test(item.text);
-    text += (hasGap || isNextNumber ? " " : "") + (isRaised && !wasRaised ? "^" : "") + item.text;
+    const needsSign = isRaised && !wasRaised && !ENDS_WITH_LETTER.test(text);
+    text += (hasGap || isNextNumber ? " " : "") + (needsSign ? "^" : "") + item.text;
     wasRaised = isRaised;
   }
   return text;
