@@ -57,15 +57,13 @@ export async function chooseRunModel(
   return run;
 }
 
-/** Throws where nobody may answer in its place. */
+/** Without an id, it is the agent's own, or what takes its place. Throws where nobody may answer. */
 function findSubstitute(providers: ProviderManager, { substitute, ...missing }: Answerer): WantedModel {
+  if (substitute === "any" && providers.getFirstAvailableModel()) return {};
   const called = toCalledModel(missing);
-  const modelId =
-    substitute === "any"
-      ? providers.getFirstAvailableModel()
-      : substitute && providers.getAllProviders().get(called.providerId)?.models?.[0]?.id;
-  if (!modelId) throw new ModelOutOfReachError(called);
-  return { modelId, providerId: substitute === "here" ? called.providerId : undefined };
+  const another = substitute === "here" && providers.getAllProviders().get(called.providerId)?.models?.[0];
+  if (!another) throw new ModelOutOfReachError(called);
+  return { modelId: another.id, providerId: called.providerId };
 }
 
 /** One whose key is locked away is there, too. */
