@@ -125,3 +125,13 @@ it.each(Object.keys(KINDS))("follows a home that has moved, but to no older copy
   expect(await read("older", "a1", "a2")).toEqual(["home/ann/own"]);
   expect(await read("moved", "a2", "b3")).toEqual(expect.arrayContaining(["moved"]));
 });
+
+it("leaves a source with a Mac’s own messages, though its phone has them as well", async () => {
+  const vault = await createTestVault();
+  const [mac, phone] = ["Messages", "phone"].map((name) => join(vault.folder, name)) as [string, string];
+  writeChats(join(mac, "chat.db"), ["a1", "a2"]);
+  backUp(phone, "Library/SMS/sms.db", (path) => writeChats(path, ["a1", "a2", "a3"]));
+  const { datastoreGuid } = await importInThread(vault, "imessage", mac);
+  await importInThread(vault, "imessage", phone, datastoreGuid);
+  expect(vault.client.db.get("SELECT source_uri AS place FROM datastore")).toEqual({ place: mac });
+});

@@ -53,7 +53,7 @@ it("follows a folder of documents, by which it is known when most of them have c
   expect(placeOf(datastoreGuid)).toBe(moved);
 });
 
-it("stays where it is when somebody has messages read from another phone, unless the old one is gone", async () => {
+it("stays where it is when somebody has messages read from another Mac, unless the old ones are gone", async () => {
   const [old, copy] = ["old", "new"].map((name) => join(vault.folder, name));
   const chats = [{ ROWID: 1, guid: "ann", style: 45 }];
   const messages = [{ ROWID: 1, chat: 1, guid: "hi", text: "Hi", date: 1 }];
