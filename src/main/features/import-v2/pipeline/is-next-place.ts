@@ -18,7 +18,7 @@ const uidOf: Sql = (block) => `${block}.source_uid`;
 const compare = (isCounted: Sql, keyOf: Sql) => `
   WITH known AS MATERIALIZED (
     SELECT mtime, ${keyOf("old")} IN (SELECT ${keyOf("new")} FROM new_state AS new)
-      OR container IN (SELECT name FROM source_part WHERE kind = 'block' AND state = 'unchanged') AS is_there
+      OR coalesce(container, '') IN (SELECT name FROM source_part WHERE kind = 'block' AND state = 'unchanged') AS is_there
     FROM previous_state AS old
     WHERE ${isCounted("old")} AND iif(is_entry, source_uid, container) NOT IN (
       SELECT source_uid FROM previous_state AS entry WHERE is_entry AND ${isFromElsewhere("entry")})
@@ -30,7 +30,8 @@ const compare = (isCounted: Sql, keyOf: Sql) => `
 
 /**
  * Whether a source that a program keeps on this computer goes on where a person had it read now: its home has moved, or there
- * is a new phone or browser, which has most of what the former one had. An older copy never leads.
+ * is a new phone or browser, which has most of what the former one had. An older copy never leads, but of coding sessions:
+ * these are read only once this is settled.
  */
 export function isNextPlace(own: string, path: string, { refs, tempDb }: PipelineContext): boolean {
   const isOfBrowser = refs.datasourceName === CHROMIUM_BOOKMARKS.id;
