@@ -232,10 +232,8 @@ function buildWordsParts(db: QueryConnection, filter: UiFilter, others: readonly
 
 function buildPhraseParts(db: QueryConnection, filter: UiFilter, others: readonly UiFilter[]): FilterParts {
   const document = others.find(({ field }) => field === WITHIN_FIELD);
-  return buildListParts(
-    filter,
-    findPhrase(db, filter, document && buildSearch(buildTreeParts(db, document))),
-  );
+  const isWithin = document && buildSearch(buildTreeParts(db, document));
+  return buildListParts(filter, findPhrase(db, filter, isWithin, Number(document?.value)));
 }
 
 function buildListParts(filter: UiFilter, ids: readonly number[]): FilterParts {

@@ -51,12 +51,13 @@ it("finds a phrase in a document as a search does, and nowhere else", () => {
 
 it("leads to where somebody is mentioned, and to all that they wrote only if nobody is", () => {
   const { add, findIn } = emptyVault();
-  const chat = add("Hiking", null);
+  const chat = add("Dan, Carla and others", null);
   const people = ["Dan", "李娜", "José", "Carla"];
   const written = people.map((name) => Array.from({ length: 10 }, () => add("We could walk", chat, name)));
   const mentions = ["Ask Dan", "问李娜吧", "For José"].map((text) => add(text, chat, "Carla"));
   const findings = ["dan", "李娜", "jose", "carla"].map((name) => findIn(chat, name));
-  expect(findings).toEqual([...mentions.map((id) => [id]), written[3]]);
+  const [dan, ...others] = mentions;
+  expect(findings).toEqual([[chat, dan], ...others.map((id) => [id]), [chat, ...written[3]!.slice(0, 9)]]);
 });
 
 it("begins at the top, however much a document holds", () => {

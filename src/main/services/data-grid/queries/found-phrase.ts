@@ -16,7 +16,12 @@ const FROM_TOP = [{ field: "createdTime", direction: "asc" }] as const;
  * The blocks in which a search finds the phrase, among those that are within the document. Who speaks, names of files and
  * the like only count where no text holds it: whoever looks for a name doesn't want all that this person wrote.
  */
-export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: MaybeCondition): number[] {
+export function findPhrase(
+  db: QueryConnection,
+  { value }: UiFilter,
+  isWithin: MaybeCondition,
+  documentId: number,
+): number[] {
   const ends = sql<{ first: number | null; last: number | null }>`
     SELECT min(_id) AS first, max(_id) AS last FROM block ${where(isWithin)}`;
   const { first, last } = db.get(ends.compile(db.compose))!;
@@ -32,5 +37,7 @@ export function findPhrase(db: QueryConnection, { value }: UiFilter, isWithin: M
   const find = (isInText: boolean) =>
     findTexts(db, { ...search, isInText }, FROM_TOP, { limit: MOST_FINDS, offset: 0 }).ranked;
   const inTexts = find(true);
-  return (inTexts.length > 0 ? inTexts : find(false)).map(({ _id }) => _id);
+  // A chat may be called after somebody in it, which leads nowhere.
+  const isWritten = inTexts.some(({ _id }) => _id !== documentId);
+  return (isWritten ? inTexts : find(false)).map(({ _id }) => _id);
 }
