@@ -70,7 +70,6 @@ function readFromCalendarFile(properties: Fields, original: Fields): CalendarEve
   const { start_datetime, end_datetime, is_all_day, attendees } = properties;
   const isAllDay = is_all_day === true;
   const timeZone = textOf(original.timezone);
-  const leftOut = Object.values(recordOf(original.exdate));
   return {
     title: textOf(properties.title),
     isCancelled: lineTextOf(original.status).toUpperCase() === "CANCELLED",
@@ -80,7 +79,7 @@ function readFromCalendarFile(properties: Fields, original: Fields): CalendarEve
     isAllDay,
     timeZone: isAllDay || timeZone === UNIVERSAL_TIME ? "" : timeZone,
     recurrence: describeRecurrence(readRule(original)),
-    leftOut: leftOut.flatMap((date) => readMoment(date, isAllDay) ?? []),
+    leftOut: readLeftOut(original, isAllDay),
     changes: readChanges(original),
     location: textOf(properties.location),
     organizer: writePerson(textOf(properties.organizer_name), withoutScheme(textOf(properties.organizer))),
@@ -144,7 +143,12 @@ function writeRecurrence({ recurrence, recurrence_time_zone, recurrence_end }: F
   );
 }
 
-const readChanges = ({ recurrences }: Fields): ChangedDate[] =>
+/** Single dates that were taken out of a series. */
+export const readLeftOut = ({ exdate }: Fields, isAllDay: boolean): Date[] =>
+  Object.values(recordOf(exdate)).flatMap((date) => readMoment(date, isAllDay) ?? []);
+
+/** Single dates of a series that differ from the others, by their time. */
+export const readChanges = ({ recurrences }: Fields): ChangedDate[] =>
   Object.values(recordOf(recurrences))
     .map((date) => readChange(recordOf(date)))
     .sort((one, other) => Number(one.start) - Number(other.start));

@@ -8,8 +8,11 @@ const DATE_FIELDS = ["startDate", "endDate"];
 
 const DAY_MS = 24 * 60 * 60 * 1000;
 
-// An appointment that only seems to take whole days has a start with a millisecond more.
-const IS_WHOLE_DAY = sql<boolean>`(NOT EXISTS (
+/**
+ * Whether the block of a row of `block_dates` knows only days. An appointment that only seems to take whole days has a start
+ * with a millisecond more.
+ */
+export const IS_WHOLE_DAY = sql<boolean>`(NOT EXISTS (
     SELECT 1 FROM block_dates AS own WHERE own.block = block_dates.block AND own.date_value % ${sql.lit(DAY_MS)} <> 0)
   AND coalesce((SELECT start % ${sql.lit(DAY_MS)} = 0 OR start = 1 FROM block_entry WHERE block = block_dates.block), true))`;
 

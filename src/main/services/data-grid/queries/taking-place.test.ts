@@ -1,4 +1,4 @@
-import { expect, it } from "vitest";
+import { afterEach, describe, expect, it, vi } from "vitest";
 import { addRow, tempVault } from "../../../database/vault/testing/temp-vault.ts";
 import { executeBlocksUiQuery } from "./block-list.ts";
 
@@ -63,25 +63,100 @@ it.each([
   ],
   ["the time before all of them", ["1900-01-01", "1985-06-28"], []],
 ] as const)("finds for %s what begins, goes on or comes again in it", (_, [from, until], expected) => {
+  const appointments = Object.entries(APPOINTMENTS).map(([content, [date, rrule]]) => {
+    const start = day(date) + 15 * 60 * 60 * 1000;
+    const end = start + (content.startsWith("journey") ? 7 * DAY_MS : 60_000);
+    return { content, start, end, original: { rrule, timezone: "Europe/Berlin" } };
+  });
+  expect(openCalendar(appointments)(day(from), day(until))).toEqual(expected);
+});
+
+describe("in Berlin", () => {
+  afterEach(() => vi.unstubAllEnvs());
+
+  const at = (time: string) => new Date(time).toISOString();
+  const move = (from: string, to: string) => ({ recurrenceid: at(from), start: at(to), end: at(to) });
+
+  it.each([
+    ["2024-05-09", []],
+    ["2024-05-10", ["born in 1955"]],
+    ["2024-05-11", []],
+    ["2024-06-03", ["piano"]],
+    // Of the piano lessons, one was moved to Thursday, the next one cancelled, and the third one taken out.
+    ["2024-06-11", []],
+    ["2024-06-13", ["piano"]],
+    ["2024-06-18", []],
+    ["2024-06-25", []],
+    ["2024-07-02", ["piano"]],
+    ["2024-07-09", []],
+    ["2024-07-12", ["piano"]],
+    ["2024-09-05", ["course"]],
+    ["2024-09-09", []],
+    ["2024-09-16", ["course"]],
+    ["2024-09-19", []],
+    ["2024-10-08", ["second Tuesday of a month"]],
+    ["2024-10-15", []],
+  ])("tells for %s which series come on that day", (date, expected) => {
+    vi.stubEnv("TZ", "Europe/Berlin");
+    const series = (
+      content: string,
+      start: string,
+      end: string,
+      original: { rrule: object; exdate?: object; recurrences?: object },
+    ) => ({
+      content,
+      start: new Date(start).getTime(),
+      end: new Date(end).getTime(),
+      original: { timezone: "Europe/Berlin", ...original },
+    });
+    const list = openCalendar([
+      series("born in 1955", "1955-05-10", "1955-05-11", { rrule: { FREQ: "YEARLY" } }),
+      series("piano", "2024-06-04T16:00", "2024-06-04T17:00", {
+        rrule: { FREQ: "WEEKLY", BYDAY: "TU", UNTIL: "20240709T215959Z" },
+        exdate: { "2024-06-25": at("2024-06-25T16:00") },
+        recurrences: {
+          "2024-06-04": move("2024-06-04T16:00", "2024-06-03T16:00"),
+          "2024-06-11": move("2024-06-11T16:00", "2024-06-13T16:00"),
+          "2024-06-18": { ...move("2024-06-18T16:00", "2024-06-18T16:00"), status: "CANCELLED" },
+          "2024-07-09": move("2024-07-09T16:00", "2024-07-12T16:00"),
+        },
+      }),
+      series("course", "2024-09-02T18:00", "2024-09-02T19:30", {
+        rrule: { FREQ: "WEEKLY", INTERVAL: "2", BYDAY: "MO,TH", COUNT: "3" },
+      }),
+      series("second Tuesday of a month", "2024-08-13T18:00", "2024-08-13T19:30", {
+        rrule: { FREQ: "MONTHLY", BYDAY: "TU", BYSETPOS: "2" },
+      }),
+    ]);
+    expect(list(day(date), day(date) + DAY_MS)).toEqual(expected);
+  });
+});
+
+interface Appointment {
+  readonly content: string;
+  readonly start: number;
+  readonly end: number;
+  readonly original: { readonly rrule?: object | undefined; readonly timezone: string };
+}
+
+/** Lists what takes place between two times. */
+function openCalendar(appointments: readonly Appointment[]) {
   const vault = tempVault();
   const datastore = addRow(vault, "datastore", { datasource: addRow(vault, "datasource", {}) });
   const startType = addRow(vault, "block_date_types", { type: "startDate" });
   const endType = addRow(vault, "block_date_types", { type: "endDate" });
   const json = { id_path: "[]", annotations_blocks: "[]", annotations_marks: "[]" };
-  for (const [content, [start, rrule]] of Object.entries(APPOINTMENTS)) {
-    const original = { rrule, timezone: "Europe/Berlin" };
-    const metadata = JSON.stringify({
-      original,
-      processed_data: { recurrence: rrule ? "recurring" : "single" },
-    });
+  for (const { content, start, end, original } of appointments) {
+    const recurrence = original.rrule ? "recurring" : "single";
+    const metadata = JSON.stringify({ original, processed_data: { recurrence } });
     const block = addRow(vault, "block", { datastore, content, metadata, ...json });
-    const begins = day(start) + 15 * 60 * 60 * 1000;
-    const ends = begins + (content.startsWith("journey") ? 7 * DAY_MS : 60_000);
-    addRow(vault, "block_dates", { block, type: startType, date_value: begins });
-    addRow(vault, "block_dates", { block, type: endType, date_value: ends });
+    addRow(vault, "block_dates", { block, type: startType, date_value: start });
+    addRow(vault, "block_dates", { block, type: endType, date_value: end });
   }
-  const filters = [{ field: "takesPlace", operator: "between", value: [day(from), day(until)] }] as const;
-  const { rows, total } = executeBlocksUiQuery(vault, filters, [{ field: "_id", direction: "asc" }], {});
-  expect(rows.map(({ content }) => content)).toEqual(expected);
-  expect(total).toBe(expected.length);
-});
+  return (from: number, until: number) => {
+    const filters = [{ field: "takesPlace", operator: "between", value: [from, until] }] as const;
+    const { rows, total } = executeBlocksUiQuery(vault, filters, [{ field: "_id", direction: "asc" }], {});
+    expect(total).toBe(rows.length);
+    return rows.map(({ content }) => content);
+  };
+}
