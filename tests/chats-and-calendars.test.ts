@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { expect } from "vitest";
 import { writeFiles } from "../src/main/features/import-v2/framework/testing/write-files.ts";
 import { PIXEL } from "../src/main/features/import-v2/plugins/word/testing/write-docx.ts";
 import { beginImport } from "./support/begin-import.ts";
@@ -65,6 +66,7 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
     "DTSTART;TZID=Asia/Tokyo:20240301T100000",
     "DTEND;TZID=Asia/Tokyo:20240301T113000",
     "RRULE:FREQ=WEEKLY;BYDAY=FR",
+    "LAST-MODIFIED:20240215T080000Z",
     'DESCRIPTION:Please<br>bring <b>the</b> <a href="https://example.org/scores">scores</a>.',
     "ATTACH;FILENAME=Agenda:https://example.org/agenda",
     `ATTACH;VALUE=BINARY;ENCODING=BASE64;X-FILENAME=map.gif:${PIXEL.toString("base64")}`,
@@ -103,4 +105,11 @@ itForAda("An event says when and where it is, and how often", async ({ applicati
   await ada.find("treeitem", /^Choir/);
   await showBetween("2020-06-01", "2020-06-30");
   await ada.read("Nothing here takes place in this time.");
+
+  // Among all entries, a calendar is one, by its last change.
+  await ada.page.evaluate(() => {
+    window.location.hash = "#/browse?from=2024-02-01&to=2024-02-29";
+  });
+  await ada.find("treeitem", /^Family/);
+  expect(await ada.examine("treeitem", /^Choir/)).toBeUndefined();
 });

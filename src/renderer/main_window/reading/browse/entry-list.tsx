@@ -81,7 +81,13 @@ export function EntryList({ route, datastore, order, openPath, ownTime }: EntryL
   const conditions = [...words, ...times];
   const isOfAppointments = ownTime === "startDate";
   const isFlat = times.length > 0 && (words.length === 0 || isOfAppointments);
-  const filters = [...(isFlat ? [ENTRIES, WITHOUT_FOLDERS] : [NAVIGATION]), ...scope, ...conditions];
+  const filters = [
+    // In other lists, appointments are parts of their calendar.
+    isOfAppointments ? WITHOUT_FOLDERS : NAVIGATION,
+    ...(isFlat ? [ENTRIES] : []),
+    ...scope,
+    ...conditions,
+  ];
   const list = useRowTree<Entry>(`entries ${JSON.stringify([filters, sorts])}`, () => {
     const blocks = { database, filters, sorts };
     return new RowTree<Entry>(isFlat ? flatRows(blocks, "browse-entries") : treeRows(blocks));
