@@ -120,6 +120,24 @@ it("keeps the copies of two folders in one source, and all notes of both", PATIE
   expect(await copies()).not.toContain("1 Work");
 });
 
+it("repairs a note from the newest of its states in the archive", PATIENCE, async () => {
+  const notebook = (state: string, ...names: readonly string[]) =>
+    writeEnex(names.map((title) => ({ title, body: `${title} of ${state}` })));
+  const repairDamage = async () => {
+    const before = blocks();
+    started.vault().run("UPDATE block SET content = 'Damaged' WHERE content LIKE '%Tea of%'");
+    await repair();
+    expect(blocks()).toEqual(before);
+  };
+  await bring("evernote", { "1/Recipes.enex": notebook("1", "Pie", "Tea") }, "1/Recipes.enex");
+  await bring("evernote", { "2/Recipes.enex": notebook("2", "Tea") }, "2/Recipes.enex");
+  expect(blocks()).toHaveLength(4);
+  await repairDamage();
+  await repairDamage();
+  await bring("evernote", { "Travel.enex": notebook("1", "Rome") }, "Travel.enex");
+  await repairDamage();
+});
+
 it(
   "removes nothing once copies are gone that an earlier state needs, and clears no more",
   PATIENCE,

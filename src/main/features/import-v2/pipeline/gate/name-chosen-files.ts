@@ -1,3 +1,4 @@
+import { EVERNOTE } from "../../../../../../shared/datasources/sources/evernote.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { mapConcurrently } from "../../../../libs/map-concurrently.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
@@ -5,6 +6,7 @@ import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framewor
 import { filesToArchive } from "../../shared/source-archive-files.ts";
 import { checksumOfFile } from "../../shared/source-files/checksum-of-file.ts";
 import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
+import { toLikelyName } from "../../shared/source-files/file-matches.ts";
 import { readNotedFiles } from "../../shared/source-files/noted-files.ts";
 import { isReadFromCopy, originalPlaceOf } from "../../shared/source-files/place-of.ts";
 import { recogniseFiles } from "../../shared/source-files/recognise-files.ts";
@@ -69,15 +71,19 @@ const JOIN_FILES = `
   FROM previous_state AS old
   WHERE old.source_uid = new_state.source_uid AND new_state.is_entry AND ${filesOf("old")} <> ${filesOf("new_state")}`;
 
-/** Several files may hold the same mail or contact. Those that were not read now still do. */
+/**
+ * Several files may hold the same mail or contact. Those that were not read now still do, but for earlier exports of a
+ * notebook: a note may have left that since.
+ */
 export function noteAllFiles(context: PipelineContext): void {
   const { tempDb, refs } = context;
   if (refs.eventType !== "update" || areFilesNamed(context) || isReadFromCopy(context)) return;
   const found = tempDb.all<{ files: string | null }>(FIND_READ).map(({ files }) => readFiles(files));
-  const read = new Set(found.flat());
+  const toFile = refs.datasourceName === EVERNOTE.id ? toLikelyName : (name: string) => name;
+  const read = new Set(found.flat().map(toFile));
   if (read.size === 0) return;
   tempDb.defineFunction("all_files", (known, files) => {
-    const others = readFiles(known!).filter((name) => !read.has(name));
+    const others = readFiles(known!).filter((name) => !read.has(toFile(name)));
     return JSON.stringify(toSourceFile([...others, ...readFiles(files!)]));
   });
   tempDb.run(JOIN_FILES);

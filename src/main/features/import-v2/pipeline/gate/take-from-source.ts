@@ -27,8 +27,9 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
   const isOwnFolder = place?.isOwn === true && isFolderOfDocuments(context);
-  pairRenamedBlocks(context, { isWhole: mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder)) });
+  const isWhole = mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder));
   const readFiles = listReadFiles(context, vault);
+  pairRenamedBlocks(context, { isWhole, readFiles });
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);

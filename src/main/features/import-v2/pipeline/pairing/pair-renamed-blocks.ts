@@ -61,10 +61,15 @@ export interface PairingOptions {
    * only what has the same id or says the same is the same.
    */
   readonly isWhole?: boolean;
+  /** By which entries tell the files that were read. */
+  readonly readFiles?: readonly string[];
 }
 
 /** The same where it is settled already what stays. Answers whether any block had to be found again. */
-export function adoptNewNames(context: PipelineContext, { isWhole = true }: PairingOptions = {}): boolean {
+export function adoptNewNames(
+  context: PipelineContext,
+  { isWhole = true, readFiles = [] }: PairingOptions = {},
+): boolean {
   const { tempDb } = context;
   tempDb.run("DROP TABLE IF EXISTS temp.changed_entry");
   tempDb.run("CREATE TEMP TABLE changed_entry (entry TEXT)");
@@ -77,7 +82,7 @@ export function adoptNewNames(context: PipelineContext, { isWhole = true }: Pair
     tempDb.run(PAIR_RESPELLED);
     describeUnmatchedEntries(tempDb);
     pairEntries(tempDb);
-    if (isWhole) pairEditedNotes(tempDb);
+    pairEditedNotes(tempDb, isWhole ? undefined : readFiles);
     pairFolders(tempDb, isWhole);
     pairMovedShortTexts(tempDb);
     if (isWhole) pairEditedFiles(tempDb);

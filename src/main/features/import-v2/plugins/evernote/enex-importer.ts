@@ -66,7 +66,9 @@ export class EnexImporter {
     this.#outputDir = outputDir;
     this.#context = context;
     this.#writeBlocks = writeBlocks;
-    this.#blockifier = new EnexBlockifier({ outputDir, knownBlocks: context.knownBlocks, chosenFiles });
+    const { knownBlocks, earlierSource } = context;
+    const areCopies = earlierSource?.isCopy === true;
+    this.#blockifier = new EnexBlockifier({ outputDir, knownBlocks, chosenFiles, areCopies });
   }
 
   async importFile(file: EnexFile): Promise<void> {

@@ -192,6 +192,35 @@ it("changes a note that several notebooks share only with all of them", async ()
   ]);
 });
 
+it("has an edited note once, whichever folder its notebook lies in each year, also when it was moved to another", async () => {
+  const vault = await createTestVault();
+  const update = async (year: string, files: Readonly<Record<string, string>>, datastoreId?: string) => {
+    writeFiles(join(vault.folder, year), files);
+    const paths = Object.keys(files).map((name) => join(vault.folder, year, name));
+    return (await importInThread(vault, "evernote", paths, datastoreId)).datastoreGuid;
+  };
+  const notebook = (...bodies: readonly string[]) =>
+    writeEnex(bodies.map((body) => ({ title: body.split(" ")[0]!, body })));
+  const texts = () =>
+    vault.client.db
+      .all<{ text: string }>(`
+        SELECT entry._id || ' ' || text.content AS text FROM block AS text JOIN block AS entry ON entry._id = text.container
+        ORDER BY entry._id`)
+      .map(({ text }) => text.replace(/<.*?>/g, ""));
+  const id = await update("2022", {
+    "Inbox.enex": notebook("Tea 1", "Mail 1"),
+    "Recipes.enex": notebook("Soup 1"),
+  });
+  await update("2023", { "Recipes.enex": notebook("Soup 2") }, id);
+  await update("2024", { "Recipes.enex": notebook("Soup 3") }, id);
+  expect(texts()).toEqual(["1 Tea 1", "2 Mail 1", "3 Soup 3"]);
+  await update("2025", { "Inbox.enex": notebook("Mail 1"), "Recipes.enex": notebook("Soup 3", "Tea 2") }, id);
+  expect(texts()).toEqual(["1 Tea 2", "2 Mail 1", "3 Soup 3"]);
+  // Without the other notebook, it may be a copy.
+  await update("2026", { "Recipes.enex": notebook("Soup 3", "Tea 3", "Mail 2") }, id);
+  expect(texts()).toEqual(["1 Tea 3", "2 Mail 1", "3 Soup 3", expect.stringMatching(/ Mail 2$/)]);
+});
+
 it("takes back what an export of the vault holds", async () => {
   const texts = ["About <cats>", "Tom & Jerry ]]> <b>", "const a = 1;\n\n\n  return a;"];
   const vault = await openExport();

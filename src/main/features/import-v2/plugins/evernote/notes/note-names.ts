@@ -1,17 +1,19 @@
 import { hash } from "node:crypto";
 import type { KnownBlocks } from "../../../pipeline/known-blocks.ts";
-import { toPlainName } from "../../../shared/to-plain-name.ts";
+import { toLikelyName } from "../../../shared/source-files/file-matches.ts";
 import type { EnexNote } from "../enex/enex-note.ts";
 import { BlockIdGenerator } from "../enml/blocks/block-id-generator.ts";
 
 interface Copy {
   readonly id: string;
-  /** The plain names of the exports that hold it, by the vault. */
+  /** The exports that hold it, by the vault. */
   readonly sourceFiles: readonly string[];
   /** The same but for those of which it has come already. Nothing in vaults that don't know them. */
   open: readonly string[] | undefined;
   /** The digest of what the note of this import says that is called so. */
   text?: string;
+  /** The export in which the archive has it. */
+  foundIn?: string;
 }
 
 /** Notes that are gone leave their names free between those of others. */
@@ -25,23 +27,35 @@ const MAX_FREE_NAMES = 3;
 export class NoteNames {
   readonly #ids = new BlockIdGenerator();
   readonly #knownBlocks: KnownBlocks | undefined;
+  readonly #toFile: (name: string) => string;
+  readonly #areCopies: boolean;
   readonly #chosen: ReadonlySet<string>;
   /** By the name of the first one. */
   readonly #copies = new Map<string, Copy[]>();
   readonly #occurrences = new Map<string, number>();
 
-  constructor(knownBlocks?: KnownBlocks, chosenFiles: readonly string[] = []) {
+  /**
+   * An export of a notebook replaces earlier ones, whatever the archive calls these. But with `areCopies`, all come at once that
+   * the archive has.
+   */
+  constructor(knownBlocks?: KnownBlocks, chosenFiles: readonly string[] = [], areCopies = false) {
     this.#knownBlocks = knownBlocks;
-    this.#chosen = new Set(chosenFiles.map(toPlainName));
+    this.#areCopies = areCopies;
+    this.#toFile = areCopies ? (name) => name : toLikelyName;
+    this.#chosen = new Set(chosenFiles.map(this.#toFile));
   }
 
-  /** `saysSame` tells whether the note of this name in the vault says the same. */
-  nameNote(note: EnexNote, sourceFile: string, saysSame: (noteId: string) => boolean): string {
+  /**
+   * `saysSame` tells whether the note of this name in the vault says the same. Answers nothing for an older state of a note
+   * that the vault has.
+   */
+  nameNote(note: EnexNote, sourceFile: string, saysSame: (noteId: string) => boolean): string | undefined {
     const first = this.#ids.generateNoteId(note);
     if (!this.#occurrences.has(first)) this.#findCopies(first, note);
     const copies = this.#copies.get(first);
     if (!copies) return this.#nameNext(first, note);
-    const file = toPlainName(sourceFile);
+    const file = this.#toFile(sourceFile);
+    if (this.#areCopies) return this.#nameCopy(note, first, file, saysSame);
     const text = digestOf(note);
     const own = copies.filter(({ open }) => open?.includes(file));
     const unused = copies.filter((each) => each.text === undefined);
@@ -60,6 +74,28 @@ export class NoteNames {
     return copy.id;
   }
 
+  /** The vault tells from which export a note came. All others have older states of it. */
+  #nameCopy(
+    note: EnexNote,
+    first: string,
+    file: string,
+    saysSame: (noteId: string) => boolean,
+  ): string | undefined {
+    const copies = this.#copies.get(first)!;
+    const own = copies
+      .filter((each) => each.foundIn === undefined && (each.open?.includes(file) ?? true))
+      // What only this export has is rather its own than what it shares.
+      .toSorted((one, other) => one.sourceFiles.length - other.sourceFiles.length);
+    let copy = (own.length > 1 && own.find(({ id }) => saysSame(id))) || own[0];
+    if (!copy) {
+      if (copies.some(({ foundIn }) => foundIn !== file)) return undefined;
+      copy = { id: this.#nameNext(first, note), sourceFiles: [], open: [] };
+      copies.push(copy);
+    }
+    copy.foundIn = file;
+    return copy.id;
+  }
+
   /** Whether notebooks have it that were not chosen. One with another copy has changed it there. */
   #isShared(copy: Copy, copies: readonly Copy[]): boolean {
     const hasOther = (file: string) =>
@@ -74,12 +110,12 @@ export class NoteNames {
       const id = this.#ids.generateNoteId(note, occurrence);
       const metadata = this.#knownBlocks?.metadataOf(this.#ids.generateRootBlockId(id));
       if (!metadata) continue;
-      const sourceFiles = [metadata.sourceFile ?? []].flat().map(toPlainName);
+      const sourceFiles = [...new Set([metadata.sourceFile ?? []].flat().map(this.#toFile))];
       copies.push({ id, sourceFiles, open: metadata.sourceFile === undefined ? undefined : sourceFiles });
       next = occurrence + 1;
     }
     this.#occurrences.set(first, next);
-    if (copies.length > 0) this.#copies.set(first, copies);
+    if (copies.length > 0 || this.#areCopies) this.#copies.set(first, copies);
   }
 
   #nameNext(first: string, note: EnexNote): string {

@@ -22,6 +22,8 @@ export interface EnexBlockifierConfig {
   readonly knownBlocks?: KnownBlocks | undefined;
   /** The names of all exports of the import. */
   readonly chosenFiles?: readonly string[];
+  /** Whether these are what the archive has kept. */
+  readonly areCopies?: boolean;
 }
 
 export interface BlockifiedNotes {
@@ -40,7 +42,7 @@ export class EnexBlockifier {
   readonly #archiver: EnexArchiver;
   readonly #archivesSource: boolean;
   readonly #knownBlocks: KnownBlocks | undefined;
-  readonly #chosenFiles: readonly string[] | undefined;
+  readonly #nameNotes: () => NoteNames;
   #noteNames: NoteNames;
 
   constructor({
@@ -50,20 +52,23 @@ export class EnexBlockifier {
     archiveSource = false,
     knownBlocks,
     chosenFiles,
+    areCopies,
   }: EnexBlockifierConfig) {
     this.#writer = new ResourceWriter({ baseDir, resourceSubdir });
     this.#archiver = new EnexArchiver({ baseDir, archiveSubdir });
     this.#archivesSource = archiveSource;
     this.#knownBlocks = knownBlocks;
-    this.#chosenFiles = chosenFiles;
-    this.#noteNames = new NoteNames(knownBlocks, chosenFiles);
+    this.#nameNotes = () => new NoteNames(knownBlocks, chosenFiles, areCopies);
+    this.#noteNames = this.#nameNotes();
   }
 
   /** `getAttachmentReferences` tells the attachments of all notes so far. */
   processNote(note: EnexNote, options: CompileOptions = {}): PluginBlockOutput[] {
-    const writtenResources = this.#storeResources(note);
-    const compile = (noteId: string) =>
-      this.#compiler.compile(note, { noteId, ...options, writtenResources });
+    let writtenResources: Map<string, WrittenResource> | undefined;
+    const compile = (noteId: string) => {
+      writtenResources ??= this.#storeResources(note);
+      return this.#compiler.compile(note, { noteId, ...options, writtenResources });
+    };
     const saysSame = (noteId: string) => {
       const blocks = compile(noteId);
       const parts = Map.groupBy(blocks, ({ container }) => container);
@@ -72,7 +77,9 @@ export class EnexBlockifier {
         return known.find(uid) && known.countChildren(uid) === (parts.get(uid)?.length ?? 0);
       });
     };
-    const blocks = compile(this.#noteNames.nameNote(note, options.sourceFile ?? "", saysSame));
+    const name = this.#noteNames.nameNote(note, options.sourceFile ?? "", saysSame);
+    if (name === undefined) return [];
+    const blocks = compile(name);
     for (const { source_uid, metadata } of blocks) {
       for (const hash of (metadata?.mediaHashes as string[] | undefined) ?? []) {
         this.#writer.addReference(hash, source_uid);
@@ -124,7 +131,7 @@ export class EnexBlockifier {
   reset(): void {
     this.#writer.reset();
     this.#archiver.reset();
-    this.#noteNames = new NoteNames(this.#knownBlocks, this.#chosenFiles);
+    this.#noteNames = this.#nameNotes();
   }
 
   /** What is written needn't stay in memory. */
