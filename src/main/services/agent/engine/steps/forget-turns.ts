@@ -5,7 +5,7 @@ import { estimateMessageTokens } from "../../memory/context/tool-results/estimat
 import { toInjectedSummary } from "../../memory/history/injected-summary.ts";
 
 /** Less of a turn helps no model. */
-const LEAST_TOKENS_OF_TURN = 100;
+const LEAST_TOKENS_OF_TURN = 50;
 /** Characters are no exact measure of tokens, and what is cut off leaves a sign. */
 const SPARE_SHARE = 0.1;
 const READS_ON = { readsOn: NOTHING_READS_ON };

@@ -70,8 +70,8 @@ export function planModelCall(config: PlanningConfig, messages: readonly ModelMe
 
 /**
  * What the model has just asked for, it gets to read, at least in part, and the tools that it has just found, it can call.
- * Older results give way to that, then what was said before the question, what the model has only read for the same answer,
- * and tools that it has found earlier.
+ * Older results give way to that, then what was said before the question, and tools that it has found earlier. What it has
+ * read for the same answer stays in sight as long as there is room for half of that, or it would look for the same again.
  */
 function makeRoomForResults(
   { inputBudget, contextWindow, tools }: PlanningConfig,
@@ -90,7 +90,6 @@ function makeRoomForResults(
   const missing = () => least - roomBeside(beside);
   beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside), findReadsOn));
   if (missing() > 0) beside = plan(limits, forgetTurns(beside.messages, missing()));
-  if (missing() > 0) beside = plan(limits, forgetSteps(beside.messages, missing(), tools.catalog));
   let loadedToolCount = beside.toolPlan.loadedCatalog.length;
   const dropTools = (fewest: number, isNeeded: () => boolean) => {
     while (loadedToolCount > fewest && isNeeded()) {
@@ -103,6 +102,9 @@ function makeRoomForResults(
   // Beside a very long question they take a part of the answer's room, but never all of it.
   const mostBeside = () => roomBeside(beside) + (contextWindow - inputBudget) / 2;
   const missingAtMost = () => least * LEAST_SHARE_BESIDE_TOOLS - mostBeside();
+  if (missingAtMost() > 0) {
+    beside = plan(limits, forgetSteps(beside.messages, missingAtMost(), tools.catalog));
+  }
   dropTools(1, () => missingAtMost() > 0);
   if (missingAtMost() > 0) beside = plan(limits, shortenCalls(beside.messages, missingAtMost()));
   dropTools(0, () => mostBeside() < 0);

@@ -297,6 +297,20 @@ it("An answer of many steps fits a small model, which still knows what it has ch
   for (const { sent } of services.requests) expect(estimateTokens(sent)).toBeLessThan(1200);
 }, 20_000);
 
+it("A small model sees all that it has looked for, and so comes to an end", async () => {
+  const wanted = ["kestrel", "heron"];
+  services.reply = ({ sent }) => {
+    const next = wanted.find((word) => !sent.includes(word));
+    return next ? callOf("tale_read", { about: next }) : { text: "Both are found." };
+  };
+  const execute = async () => ({ text: "Once upon a time ".repeat(400) });
+  const actions = [{ id: "tale.read", sideEffectClass: "read", execute } as const];
+  const baseSystemPrompt = "You help. ".repeat(900);
+  const { result } = await run({ actions, config: { baseSystemPrompt, inputBudget: 3072 } });
+  expect(result).toMatchObject({ outcome: "completed", state: { currentStep: 3 } });
+  expect(services.requests.at(-1)?.sent).toMatch(/Once upon a time.*Only a part stands here/);
+});
+
 it("What a search for tools has found stays as its provider takes it, however much there is to read", async () => {
   const text = "Once upon a time ".repeat(400);
   const parts = [1, 2, 3].map((part) => callOf("tale_read", { part }));

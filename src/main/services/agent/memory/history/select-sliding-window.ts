@@ -17,8 +17,12 @@ export interface WindowRequest extends Omit<BackwardReading, "before"> {
 
 const logger = OTelLoggerFactory.getLogger("kestrune.services.agent.memory.history");
 
+/** Tells the model who says a message, and where it ends. */
+const FRAME_TOKENS = 5;
+
 export function costOf({ tokenCount, content }: Pick<AgentMessage, "tokenCount" | "content">): number {
-  return tokenCount ?? estimateTokens(typeof content === "string" ? content : JSON.stringify(content));
+  const text = typeof content === "string" ? content : JSON.stringify(content);
+  return tokenCount ?? estimateTokens(text) + FRAME_TOKENS;
 }
 
 /** The newest messages that fit the budget together, and the newest one in any case. */

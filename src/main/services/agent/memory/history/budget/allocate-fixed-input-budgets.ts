@@ -2,7 +2,7 @@ import type { BudgetAllocation, RunNeeds } from "./context-budget.ts";
 import { toTokenCount } from "./to-token-count.ts";
 
 const SYSTEM_PROMPT_FLOOR_TOKENS = 1000;
-const CURRENT_USER_MESSAGE_FLOOR_TOKENS = 500;
+const CURRENT_USER_MESSAGE_FLOOR_TOKENS = 50;
 const TOOL_CATALOG_FLOOR_TOKENS = 1000;
 
 export interface FixedInputBudgets

@@ -124,7 +124,7 @@ export class ContextCompaction {
     { model: handle, modelInfo: info }: ResolvedRunModel,
     historyBudget: number,
     signal: AbortSignal,
-  ): CheckpointSummarizer {
+  ): CheckpointSummarizer | undefined {
     if (!info) throw new Error(`Model ${handle.modelId} is not configured`);
     const model = { handle, info };
     return buildSummaryCheckpointSummarizer({

@@ -3,6 +3,7 @@ import type { CheckpointSummarizer } from "../checkpoints/checkpoint-summarizer.
 import { ConversationSummarizer } from "./conversation-summarizer.ts";
 import { messageContentToText } from "./message-content-to-text.ts";
 import type { SummaryModelExecutor } from "./summary-model-executor.ts";
+import { countWords } from "./summary-prompts.ts";
 
 export interface CheckpointSummarizerParts {
   readonly model: TextModel;
@@ -12,13 +13,17 @@ export interface CheckpointSummarizerParts {
   readonly signal?: AbortSignal | undefined;
 }
 
-/** Sums up what conversations leave out, with one model. */
+/** A shorter summary tells nothing, and a slow computer would take its time for it. */
+const FEWEST_WORDS = 20;
+
+/** Sums up what conversations leave out, with one model, if there is room for that. */
 export function buildSummaryCheckpointSummarizer({
   model,
   executor,
   maxSummaryTokens,
   signal,
-}: CheckpointSummarizerParts): CheckpointSummarizer {
+}: CheckpointSummarizerParts): CheckpointSummarizer | undefined {
+  if (countWords(maxSummaryTokens) < FEWEST_WORDS) return undefined;
   const summarizer = new ConversationSummarizer({
     memoryReader: { getMessages: async () => [], getThread: async () => null },
     modelExecutor: executor,

@@ -1,4 +1,6 @@
 import { expect, it, vi } from "vitest";
+import type { TextModel } from "../../../usage/write-text.ts";
+import { buildSummaryCheckpointSummarizer } from "./build-summary-checkpoint-summarizer.ts";
 import { ConversationSummarizer } from "./conversation-summarizer.ts";
 import { messageContentToText } from "./message-content-to-text.ts";
 import type { SummaryMessage } from "./summary-message.ts";
@@ -58,6 +60,14 @@ it("has a summary shortened that is far too long", async () => {
     summarizedMessageCount: 2,
   });
   expect(generate.mock.lastCall?.[2]).toContain("They met. They met.");
+});
+
+it.each([
+  [30, false],
+  [40, true],
+])("is only there where there is room for more than a few words: %i tokens", (maxSummaryTokens, isThere) => {
+  const parts = { model: { handle: {}, info: {} } as TextModel, executor: { generate: vi.fn() } };
+  expect(buildSummaryCheckpointSummarizer({ ...parts, maxSummaryTokens }) !== undefined).toBe(isThere);
 });
 
 it("reads a long conversation piece by piece, and loses none of it", async () => {

@@ -26,11 +26,14 @@ export function formatTranscript(messages: readonly TranscriptMessage[]): string
   return transcript.replaceAll("</transcript>", "<\\/transcript>");
 }
 
+export function countWords(tokens: number): number {
+  return Math.floor(tokens * WORDS_PER_TOKEN);
+}
+
 export function buildSummaryPrompt(
   transcript: string,
   strategy: SummaryStrategy,
   maxSummaryTokens: number,
 ): string {
-  const words = Math.floor(maxSummaryTokens * WORDS_PER_TOKEN);
-  return `Summarize this conversation in at most ${words} words. ${FORMS[strategy]}\n\n<transcript>\n${transcript}\n</transcript>`;
+  return `Summarize this conversation in at most ${countWords(maxSummaryTokens)} words. ${FORMS[strategy]}\n\n<transcript>\n${transcript}\n</transcript>`;
 }
