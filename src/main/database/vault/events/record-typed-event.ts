@@ -162,7 +162,7 @@ function buildMetadata(
     actualBlockCountAfter: activity.actualBlockCountAfter,
     countIdentityResidual: activity.countIdentityResidual,
     entries,
-    missingParts,
+    ...(missingParts && missingParts.count > 0 && { missingParts }),
     leftOut,
   };
 }

@@ -1,4 +1,4 @@
-import { createWriteStream, mkdirSync, writeFileSync } from "node:fs";
+import { createWriteStream, mkdirSync, utimesSync, writeFileSync } from "node:fs";
 import { mkdir, rm, stat, statfs } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -15,6 +15,8 @@ const MOST_GROWTH = 100;
 const HARMLESS_BYTES = GB;
 /** An archive may hold a hundred thousand such files, each of which would take a stream of its own. */
 const SMALL_BYTES = 1024 * 1024;
+/** Archives begin to count in 1980. Those that tell no time have the very first day. */
+const NO_TIME = Date.UTC(1980, 0, 3);
 /** What an archive leaves free on the disk. */
 const SPARED_BYTES = GB;
 
@@ -105,8 +107,13 @@ async function extract(
       throw new ZipExtractionError(message, { cause: error });
     }
   }
-  if (file.sizeBytes > SMALL_BYTES) return pipeline(decode, createWriteStream(target));
-  const chunks: Buffer[] = [];
-  for await (const chunk of decode()) chunks.push(chunk);
-  writeFileSync(target, Buffer.concat(chunks));
+  if (file.sizeBytes > SMALL_BYTES) {
+    await pipeline(decode, createWriteStream(target));
+  } else {
+    const chunks: Buffer[] = [];
+    for await (const chunk of decode()) chunks.push(chunk);
+    writeFileSync(target, Buffer.concat(chunks));
+  }
+  const time = file.raw.getLastModDate();
+  if (time.getTime() > NO_TIME) utimesSync(target, time, time);
 }

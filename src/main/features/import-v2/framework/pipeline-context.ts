@@ -43,6 +43,8 @@ export interface PipelineReferences {
   eventType?: "import" | "update" | "reparse";
   isReparseMode?: boolean;
   datastoreFindings?: DatastoreFindings;
+  /** With which the names of all begin that a chosen folder holds. Nothing for a piece of one. */
+  startInSource?: string;
   /** Throws when the import was cancelled. To be called right before existing blocks change for good. */
   claimCommit?: () => void;
   localAiEffectiveIncludeFamilies?: readonly string[] | null;

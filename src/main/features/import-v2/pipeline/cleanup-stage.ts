@@ -21,6 +21,8 @@ import { noteChosenFiles } from "../shared/source-files/note-chosen-files.ts";
 import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.ts";
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
+import { findReadPlace } from "./followed-place.ts";
+import { judgeReadState, noteReadState } from "./gate/read-state.ts";
 import { describeImportedDatastore, type ImportedDatastore, toEventContext } from "./imported-datastore.ts";
 import { noteSettings } from "./kept-settings.ts";
 import { highestEventSequence } from "./next-event-sequence.ts";
@@ -68,6 +70,8 @@ export class CleanupStage implements ContextPipelineStage {
     const datastore = await this.#describeDatastore(context);
     await markRepairs(context, this.#dbClient.db, datastore);
     // The vault has its blocks by now, however the rest goes.
+    if (context.refs.eventType === "import") await judgeReadState(context, this.#dbClient.db);
+    noteReadState(context, this.#dbClient.db, findReadPlace(context, this.#dbClient.db));
     noteSourcePlace(this.#dbClient.db, context);
     noteSettings(this.#dbClient, context);
     await noteChosenFiles(context, this.#dbClient.db);

@@ -1,4 +1,4 @@
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { z } from "zod";
 import type { ImporterDescriptor } from "../../../../../shared/datasources/datasource-descriptor.ts";
 import { IMPORTABLE_DATASOURCES } from "../../../../../shared/datasources/datasources.ts";
@@ -8,10 +8,12 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { createQueryBuilderDatastoreMetadataKv } from "../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
-import { areFilesNamed, isFromPiece } from "../shared/source-files/earlier-source.ts";
+import { areFilesNamed, isFromPiece, isNextState } from "../shared/source-files/earlier-source.ts";
 import { isGone } from "../shared/source-files/place-of.ts";
 import { findDrivesIn } from "./find-drives-in.ts";
+import { getReadState } from "./gate/read-state.ts";
 import { isNextPlace } from "./is-next-place.ts";
+import { isRepair } from "./is-repair.ts";
 import type { TransformationMetadata } from "./transformation-stage.ts";
 
 const KEY = "followedPlace";
@@ -84,10 +86,6 @@ function accountOf(context: PipelineContext): string {
   return [context.refs.datasourceName, account].filter((part) => typeof part === "string").join(" ");
 }
 
-/** Whoever repairs a source has its copies read, or what is taken for the original. */
-export const isRepair = ({ input: { metadata } }: Pick<PipelineContext, "input">): boolean =>
-  metadata?.trigger?.startsWith("reprocess") === true;
-
 function isOwnPlace(
   path: string,
   importer: ImporterDescriptor,
@@ -104,7 +102,9 @@ function isOwnPlace(
   // Whatever runs by itself follows, and never leads.
   if (!canLead) return false;
   if (own === "" || input.takesOutMissing === true) return true;
-  return importer.guide.mainFile?.isInUse ? isNextPlace(own, path, context) : isGone(own);
+  if (importer.guide.mainFile?.isInUse) return isNextPlace(own, path, context);
+  // A next state goes on wherever it lies, also if the drive of the former one is only away.
+  return isNextState(context) ? !getReadState(context)?.isOlder && !existsSync(own) : isGone(own);
 }
 
 /** Nothing for exports, and for sources that an earlier version has read last. */

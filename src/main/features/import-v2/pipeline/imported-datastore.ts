@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { NO_ENTRY_CHANGES } from "../../../../../shared/imports/entry-changes.ts";
-import type { ImportStatistics } from "../../../../../shared/imports/import-statistics.ts";
+import type { ImportStatistics, MissingParts } from "../../../../../shared/imports/import-statistics.ts";
 import { countLeftOut } from "../../../../../shared/imports/left-out.ts";
 import type { TypedEventContext } from "../../../database/vault/events/record-typed-event.ts";
 import type { WorkerDbClient } from "../../../database/worker/worker-db-client.ts";
@@ -11,9 +11,11 @@ import { owesOlderPackage } from "../packages/owed-package.ts";
 import { deriveSourcePlace } from "../shared/derive-datastore-source-uri.ts";
 import { originalPlaceOf } from "../shared/source-files/place-of.ts";
 import { countDatastoreTotals } from "./count-datastore-totals.ts";
-import { isPlaceUnread, keptChecksumOf } from "./gate/note-kept.ts";
+import { hasOthers, isPlaceUnread, keptChecksumOf } from "./gate/note-kept.ts";
 import { UNREAD_KEPT } from "./gate/tell-of-kept.ts";
 import type { PersistenceMetadata } from "./persistence-stage.ts";
+
+const NOTHING_TO_NAME: MissingParts = { count: 0, names: [] };
 
 /** The datastore that an import has changed, as its event tells of it. */
 export interface ImportedDatastore {
@@ -47,7 +49,7 @@ export function describeImportedDatastore(
       ...persistence.statistics,
       datastore: countDatastoreTotals(context),
       entries: NO_ENTRY_CHANGES,
-      ...(missingParts && { missingParts }),
+      ...((missingParts || hasOthers(context)) && { missingParts: missingParts ?? NOTHING_TO_NAME }),
       isPartlyUnread: isPlaceUnread(context) || warnings.some(({ code }) => code === UNREAD_KEPT),
       ...(keptChecksum !== undefined && { keptChecksum }),
     },

@@ -1,7 +1,8 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
-import { isRepair } from "../followed-place.ts";
+import { isRepair } from "../is-repair.ts";
 import { noteKept } from "./note-kept.ts";
 import { isMessage, placeMessages } from "./place-messages.ts";
+import { getReadState, isOfFiles } from "./read-state.ts";
 import { takeOverBlocks } from "./take-over-blocks.ts";
 
 /** Their exports hold all of an account as it was on one day. */
@@ -15,7 +16,8 @@ const KINDS_OF_ACCOUNTS: ReadonlySet<string | undefined> = new Set([
 const IS_OLDER_EXPORT = `
   SELECT (SELECT max(mtime) FROM new_state) < (SELECT max(mtime) FROM previous_state) AS isOlder`;
 
-const IS_EARLIER = "iif(new.mtime = 0 OR new.mtime = old.mtime, :isOlder, new.mtime < old.mtime)";
+const IS_EARLIER = `(
+  :isOlderState OR iif(new.mtime = 0 OR new.mtime = old.mtime, :isOlder, new.mtime < old.mtime))`;
 
 const latestIn = (state: "previous_state" | "new_state") => `(
   WITH RECURSIVE part (uid, mtime) AS (
@@ -44,7 +46,8 @@ const REMOVE_EARLIER = `
       UNION
       SELECT new.source_uid FROM part CROSS JOIN new_state AS new ON new.container = part.uid
       LEFT JOIN previous_state AS old ON old.source_uid = new.source_uid
-      WHERE NOT new.is_entry AND NOT (${isMessage("new")} AND (old.id IS NULL OR new.mtime > old.mtime))
+      WHERE NOT new.is_entry AND (
+        :isOlderState OR NOT (${isMessage("new")} AND (old.id IS NULL OR new.mtime > old.mtime)))
     )
     SELECT uid FROM part
   )`;
@@ -69,17 +72,22 @@ const KEEP_HOLDERS = `
 
 /**
  * A newer state of an entry replaces an older one, never the other way. What has no date counts as newer, but in the exports
- * of an account, as old as these. `changed_entry` lists what differs in its texts.
+ * of an account, as old as these. `changed_entry` lists what differs in its texts. Of an older state of notes, which have no
+ * date, nothing counts that the vault has.
  */
 export function keepLaterStates(context: PipelineContext): void {
   const { tempDb, refs } = context;
   const mayBeOlder = KINDS_OF_ACCOUNTS.has(refs.datasourceName) && !isRepair(context);
-  const isOlder = mayBeOlder ? (tempDb.get<{ isOlder: number }>(IS_OLDER_EXPORT)!.isOlder ?? 0) : 0;
-  tempDb.run(KEEP_HOLDERS, { isOlder });
-  tempDb.run(FIND_EARLIER, { isOlder });
+  const isOlder = mayBeOlder
+    ? (tempDb.get<{ isOlder: number }>(IS_OLDER_EXPORT)!.isOlder ?? 0)
+    : Number(getReadState(context)?.isOlder === true);
+  // The vault knows the date of each file itself.
+  const ages = { isOlder, isOlderState: Number(!mayBeOlder && isOlder === 1 && !isOfFiles(context)) };
+  tempDb.run(KEEP_HOLDERS, ages);
+  tempDb.run(FIND_EARLIER, ages);
   if (tempDb.get("SELECT 1 FROM earlier LIMIT 1")) {
     tempDb.run("CREATE INDEX IF NOT EXISTS idx_prev_state_container ON previous_state (container)");
-    tempDb.run(REMOVE_EARLIER);
+    tempDb.run(REMOVE_EARLIER, { isOlderState: ages.isOlderState });
     takeOverBlocks(tempDb, SELECT_LATER, [], () => {
       placeMessages(context);
       noteKept(context);

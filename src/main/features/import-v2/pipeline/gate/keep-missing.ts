@@ -1,7 +1,7 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import type { ReadPlace } from "../followed-place.ts";
 import { judgeMissing, selectMissing } from "./judge-missing.ts";
-import { noteKept } from "./note-kept.ts";
+import { noteKept, noteOthers } from "./note-kept.ts";
 import { isMessage, placeMessages } from "./place-messages.ts";
 import { markKept, wasNeverAt } from "./places-of-entries.ts";
 import { takeOverBlocks, withAllBelow } from "./take-over-blocks.ts";
@@ -77,7 +77,10 @@ export function keepMissing(
     // Nobody misses there what was never there, such as the notes of another phone.
     if (mayGo === "of-place" || (mayGo === "nothing" && place?.isOfProgram)) {
       const where = place?.isOwn === false ? place.path : "";
-      takeOverBlocks(tempDb, withAllBelow(SELECT_NEVER_THERE), [where], () => noteKept(context, readFiles));
+      const others = takeOverBlocks(tempDb, withAllBelow(SELECT_NEVER_THERE), [where], () =>
+        noteKept(context, readFiles),
+      );
+      if (others > 0) noteOthers(context);
     }
     if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {
       judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], onKept));

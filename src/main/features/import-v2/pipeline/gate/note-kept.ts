@@ -9,6 +9,7 @@ import type { TransformationMetadata } from "../transformation-stage.ts";
 import { filesOf } from "./files-of.ts";
 
 const CHECKSUM = "keptChecksum";
+const OTHERS = "hasOthers";
 const UNREAD_PLACE = "isPlaceUnread";
 
 const FIND_FILES = `SELECT DISTINCT ${filesOf("new_state")} AS files FROM new_state WHERE is_entry`;
@@ -79,6 +80,13 @@ export function noteKept(context: PipelineContext, readFiles?: readonly string[]
 /** Nothing when the files have all that the vault holds of them. */
 export const keptChecksumOf = ({ refs }: Pick<PipelineContext, "refs">): string | undefined =>
   refs[CHECKSUM] as string | undefined;
+
+/** Notes that the source has entries which were never where it was read. Copies of that don't replace theirs. */
+export function noteOthers(context: PipelineContext): void {
+  context.setRef(OTHERS, true);
+}
+
+export const hasOthers = ({ refs }: Pick<PipelineContext, "refs">): boolean => refs[OTHERS] === true;
 
 /** A place that is empty, or lacks a drive, tells nothing of what it lacks. */
 export function noteUnreadPlace(context: PipelineContext): void {

@@ -2,6 +2,7 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
 import { findReadPlace } from "../followed-place.ts";
+import { giveBackNames } from "../pairing/give-back-names.ts";
 import { pairRenamedBlocks } from "../pairing/pair-renamed-blocks.ts";
 import { keepLaterStates } from "./keep-later-states.ts";
 import { keepMissing } from "./keep-missing.ts";
@@ -9,6 +10,7 @@ import { keepUnchangedParts, keepUnreadParts } from "./keep-unread-parts.ts";
 import { nameChosenFiles, noteAllFiles } from "./name-chosen-files.ts";
 import { listReadFiles, noteUnreadPlace } from "./note-kept.ts";
 import { markFromElsewhere } from "./places-of-entries.ts";
+import { getReadState, judgeReadState } from "./read-state.ts";
 import { decideWhatMayGo, isReadToEnd, showsPresent } from "./what-may-go.ts";
 
 /**
@@ -16,7 +18,9 @@ import { decideWhatMayGo, isReadToEnd, showsPresent } from "./what-may-go.ts";
  * adds entries, and brings later states of those that are there.
  */
 export async function takeFromSource(context: PipelineContext, vault: QueryConnection): Promise<void> {
+  await judgeReadState(context, vault);
   const place = findReadPlace(context, vault);
+  const isOlderState = getReadState(context)?.isOlder === true;
   keepUnchangedParts(context);
   const mayGo = decideWhatMayGo(context, place);
   const isOwn = place?.isOwn === true && place.isFollowed;
@@ -27,13 +31,14 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
   const isOwnFolder = place?.isOwn === true && isFolderOfDocuments(context);
-  const isWhole = mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder));
+  const isWhole = !isOlderState && (mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder)));
   const readFiles = listReadFiles(context, vault);
   pairRenamedBlocks(context, { isWhole, readFiles });
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);
   keepMissing(context, { mayGo, place, isElsewhere, isPresent, readFiles });
+  if (isOlderState) giveBackNames(context.tempDb);
 }
 
 /** What is gone from there may have another name now, also where it stays in the vault. An archive may lack it. */

@@ -1,7 +1,9 @@
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
-import { findLostDrives, isRepair, type ReadPlace } from "../followed-place.ts";
+import { findLostDrives, type ReadPlace } from "../followed-place.ts";
+import { isRepair } from "../is-repair.ts";
 import { isFromElsewhere } from "./places-of-entries.ts";
+import { getReadState, isOfFiles } from "./read-state.ts";
 
 /**
  * What an import may take out of the vault of all that it lacks:
@@ -37,9 +39,14 @@ export const isReadToEnd = ({ tempDb }: PipelineContext, place: ReadPlace): bool
  * Whether what was read shows its entries as they are now: at the place of the source, or at that of a document. Of all others,
  * the later state counts.
  */
-export const showsPresent = (context: PipelineContext, place: ReadPlace | undefined): boolean =>
-  context.refs.eventType !== "update" ||
-  context.refs.regionScope !== undefined ||
-  (areFilesNamed(context) && !isRepair(context)) ||
+export function showsPresent(context: PipelineContext, place: ReadPlace | undefined): boolean {
+  if (context.refs.eventType !== "update" || context.refs.regionScope !== undefined) return true;
+  if (isRepair(context)) return false;
+  const state = getReadState(context);
+  if (state && isOfFiles(context))
+    return state.isOfSamePlace && (place?.isOwn === true || state.start !== "");
+  if (state?.isOlder) return false;
+  if (areFilesNamed(context)) return true;
   // What has moved to another place may be an older copy.
-  (place?.isOwn === true && place.isFollowed && (place.noted ?? place).path === place.path);
+  return place?.isOwn === true && place.isFollowed && (place.noted ?? place).path === place.path;
+}

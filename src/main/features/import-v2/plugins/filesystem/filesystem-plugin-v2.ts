@@ -25,7 +25,7 @@ import { type DocumentContent, InlineDocuments } from "./inline-documents.ts";
 import { type ManifestEntry, toManifestEntry } from "./manifest-entry.ts";
 import { buildBlockForEntry, withoutBlockifiedRenderer } from "./nodes/build-block-for-entry.ts";
 import { buildFilesystemSourceUid, uidBelow } from "./nodes/filesystem-addresses.ts";
-import { findPlaceInSource, type PlaceInSource } from "./place-in-source.ts";
+import { findPlaceInSource, type PlaceInSource, recogniseFolder } from "./place-in-source.ts";
 import { type FilesystemPluginOptions, resolvePluginOptions } from "./plugin-options.ts";
 import { type PreScanResult, preScan } from "./pre-scan/pre-scan.ts";
 import { captureVolumeIdentity } from "./volume/capture-volume-identity.ts";
@@ -93,6 +93,7 @@ export class FilesystemPluginV2 extends AbstractBasePlugin<FilesystemExtractStat
       throw new Error("FilesystemPlugin: extract() called before preExtract()");
     }
     const { cancellationToken, pushWarning } = context;
+    if (!this.#isRegionScopedFold) await recogniseFolder(rootAbsolutePath, this.#sourceUid, context);
     const settings = resolvePluginOptions(importInput);
     const options: FilesystemExtractState["options"] = {
       ...settings,

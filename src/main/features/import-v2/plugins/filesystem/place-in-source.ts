@@ -1,8 +1,12 @@
+import { join } from "node:path";
 import { isInside } from "../../../../filesystem/guards/is-inside.ts";
 import type { PluginContext } from "../../framework/plugin-context.ts";
+import { readTextsOfFile } from "../../shared/documents/inline/read-texts-of-file.ts";
 import { placeFolder } from "../../shared/source-files/place-folder.ts";
 import { placeOf } from "../../shared/source-files/place-of.ts";
+import { classifyFile } from "./classification/classify-file.ts";
 import { uidBelow } from "./nodes/filesystem-addresses.ts";
+import { walk } from "./walk/walk.ts";
 
 /** Where a chosen folder lies in the one that the source follows. */
 export interface PlaceInSource {
@@ -12,6 +16,30 @@ export interface PlaceInSource {
   readonly isForeign?: boolean;
   /** The source's own folder, if that lies in the chosen one: what is in it keeps its place. */
   readonly ownFolder?: string;
+}
+
+/** To be called before anything asks for the place of a chosen folder. */
+export async function recogniseFolder(
+  folder: string,
+  sourceUid: string,
+  context: PluginContext,
+): Promise<void> {
+  const readContent = async () => {
+    const paths: string[] = [];
+    const { cancellationToken } = context;
+    const options = { hashSizeThresholdBytes: null, skipHeadBytes: true, followRootLink: true };
+    for await (const { kind, relativePath } of walk(folder, { ...options, cancellationToken })) {
+      if (kind === "file") paths.push(relativePath);
+    }
+    return {
+      paths,
+      nameEntries: (locate: (path: string) => string) =>
+        paths.map((path) => uidBelow(sourceUid, locate(path))),
+      readTexts: (path: string) =>
+        readTextsOfFile(join(folder, path), classifyFile(path).blockifierKey, context),
+    };
+  };
+  await context.earlierSource?.recognise(folder, readContent, context);
 }
 
 /** The paths of its files go from the chosen folder down. */

@@ -7,6 +7,7 @@ import type { PluginContext, PluginInput } from "../../framework/plugin-context.
 import type { ResourceReference } from "../../framework/resource-reference.ts";
 import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framework/source-archive.ts";
 import type { SourcePart } from "../../framework/source-part.ts";
+import { readTextsOfFile } from "../../shared/documents/inline/read-texts-of-file.ts";
 import { reportFailedEntry } from "../../shared/report-failed-entry.ts";
 import { excludeBroughtByOthers } from "../../shared/source-files/exclude-brought-by-others.ts";
 import { isRenamed } from "../../shared/source-files/file-matches.ts";
@@ -311,6 +312,14 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     isRecursive,
     context,
   );
+  const nameEntries = (locate: (path: string) => string) =>
+    [...notes.map(({ relativePath }) => relativePath), ...notesInICloud].map(locate);
+  const readContent = () => ({
+    paths: notes.map(({ relativePath }) => relativePath),
+    nameEntries,
+    readTexts: (path: string) => readTextsOfFile(fsApi.join(sourcePath, path), "markdown", context),
+  });
+  await context.earlierSource?.recognise(sourcePath, readContent, context);
   const found = await findDocuments(
     sourcePath,
     notes.map(({ absolutePath, relativePath, filename: name, sizeBytes }) => ({
@@ -322,12 +331,7 @@ async function findNotes(source: ImportSource, context: PluginContext): Promise<
     NOTES,
     context,
   );
-  const placed = placeFolder(
-    sourcePath,
-    (locate) => [...notes.map(({ relativePath }) => relativePath), ...notesInICloud].map(locate),
-    context,
-    found,
-  );
+  const placed = placeFolder(sourcePath, nameEntries, context, found);
   const files = notes.map((entry) => {
     const { path: relativePath, sourceFile } = placed.locate(entry.relativePath);
     return {

@@ -55,6 +55,15 @@ export function propertyFlagsForFiles(sidecars: readonly OtterDocxSidecar[]): Pr
   };
 }
 
+/** What it says, if it is text. Others are told by their name. */
+export async function readSidecar(
+  { path, name, role }: OtterDocxSidecar,
+  { fsApi }: Pick<PluginContext, "fsApi">,
+): Promise<string> {
+  if (role !== "takeaways") return `${PRESENTATIONS[role].label}: ${name}`;
+  return decodeTranscript(await fsApi.readFileBuffer(path)).trim();
+}
+
 /** A file beside a transcript: the takeaways as text, any other as an attachment. */
 export async function buildSidecarBlock(
   sidecar: OtterDocxSidecar,
@@ -62,13 +71,12 @@ export async function buildSidecarBlock(
   { fsApi }: Pick<PluginContext, "fsApi">,
 ): Promise<SidecarBlock> {
   const { path, name, role, mimeType, extension } = sidecar;
-  const { label, shape, isMedia } = PRESENTATIONS[role];
+  const { shape, isMedia } = PRESENTATIONS[role];
   const { sha256, headBuffer, sizeBytes } = await streamingFileHash(path, fsApi);
   const relativePath = toPortablePath(sidecar.relativePath);
   const uid = sidecarUidOf(recordingId, relativePath);
   const resourceUri = resourceUriOf(sha256, name);
-  const content =
-    role === "takeaways" ? decodeTranscript(await fsApi.readFileBuffer(path)).trim() : `${label}: ${name}`;
+  const content = await readSidecar(sidecar, { fsApi });
   const file = {
     entityType: inferMediaType(mimeType ?? ""),
     filename: name,

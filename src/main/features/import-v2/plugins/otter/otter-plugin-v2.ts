@@ -53,15 +53,15 @@ export class OtterPluginV2 extends AbstractBasePlugin<FoundTranscripts, FoundTra
     const readFiles = transcripts.map((file) => file.path);
     this.#state.placesOfOthers = excludeBroughtByOthers(importInput, path, readFiles, context);
     const paths = transcripts.map(({ relativePath }) => toPortablePath(relativePath));
-    this.#state.placed = placeFolder(
-      path,
-      (locate) =>
-        [...transcripts, ...unreadable].map(({ relativePath }) =>
-          uidOf(locate(toPortablePath(relativePath))),
-        ),
-      context,
-      await findCopies(path, paths, context),
-    );
+    const nameEntries = (locate: (path: string) => string) =>
+      [...transcripts, ...unreadable].map(({ relativePath }) => uidOf(locate(toPortablePath(relativePath))));
+    const readTexts = async (relativePath: string) => {
+      const text = decodeTranscript(await fsApi.readFileBuffer(fsApi.join(path, relativePath)));
+      return cutText(text, this.#state.delimiters);
+    };
+    await context.earlierSource?.recognise(path, () => ({ paths, nameEntries, readTexts }), context);
+    const copies = await findCopies(path, paths, context);
+    this.#state.placed = placeFolder(path, nameEntries, context, copies);
     return { files: transcripts };
   }
 

@@ -10,6 +10,7 @@ import type { ArchivedSourceFile, SourceArchiveDescriptor } from "../../framewor
 import type { SourcePart } from "../../framework/source-part.ts";
 import { sourceTimeOrEpoch } from "../../framework/source-time-or-epoch.ts";
 import type { TempDbBlock } from "../../framework/temp-db-block.ts";
+import { readTextsOfFile } from "../../shared/documents/inline/read-texts-of-file.ts";
 import { warnOfFilesInICloud } from "../../shared/file-in-icloud.ts";
 import { excludeBroughtByOthers } from "../../shared/source-files/exclude-brought-by-others.ts";
 import { isRenamed } from "../../shared/source-files/file-matches.ts";
@@ -127,13 +128,16 @@ export class WordPluginV2 extends AbstractBasePlugin<FoundDocuments, FoundDocume
   ): Promise<DocumentReference[]> {
     const uidOf = (path: string) => wordRootSourceUid(generateUniqueDocumentId(path));
     const inFolder = files.map((file) => ({ ...toArchived(file), relativePath: file.relativePath }));
+    const nameEntries = (locate: (path: string) => string) =>
+      [...files, ...unread].map(({ relativePath }) => uidOf(locate(relativePath)));
+    const readContent = () => ({
+      paths: files.map(({ relativePath }) => relativePath),
+      nameEntries,
+      readTexts: (path: string) => readTextsOfFile(context.fsApi.join(rootPath, path), "word", context),
+    });
+    await context.earlierSource?.recognise(rootPath, readContent, context);
     const found = await findDocuments(rootPath, inFolder, DOCUMENTS, context);
-    const placed = placeFolder(
-      rootPath,
-      (locate) => [...files, ...unread].map(({ relativePath }) => uidOf(locate(relativePath))),
-      context,
-      found,
-    );
+    const placed = placeFolder(rootPath, nameEntries, context, found);
     this.#state.placed = placed;
     if (placed.isOfFiles) {
       this.#state.chosen = files.map((file) => ({

@@ -95,7 +95,7 @@ export async function findDocuments(
   context: PluginContext,
 ): Promise<ReadonlyMap<string, FoundDocument>> {
   const { earlierSource } = context;
-  if (!earlierSource || earlierSource.isOwnFolder(earlierSource.findPlace(folder))) return new Map();
+  if (!earlierSource || earlierSource.goesByPlace(earlierSource.findPlace(folder))) return new Map();
   const chosen = await describeChosen(files, context);
   const earlier = listDocuments(earlierSource, kind);
   const matches = await matchDocuments(chosen, earlier);

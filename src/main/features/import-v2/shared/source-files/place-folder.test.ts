@@ -71,23 +71,28 @@ describe.each(Object.keys(KINDS) as (keyof typeof KINDS)[])("a folder of the kin
     expect(Object.keys(entries())).toEqual(texts(isFollowed ? ["Home/Rent", "Home/Rye", "Plan"] : WHOLE));
   });
 
-  it.runIf(isFollowed)("is the source's own elsewhere only once it is gone from its place", async () => {
-    await write("Notes", WHOLE);
-    const { id } = await update("Notes");
-    const first = entries();
-    cpSync(pathOf("Notes"), pathOf("Copy"), { recursive: true });
-    await write("Copy", ["Home/Rent"], "Second");
-    await update("Copy", id);
-    const second: typeof first = { ...first, "Second of Home/Rent": expect.any(Number) };
-    expect(entries()).toEqual(second);
-    renameSync(pathOf("Notes"), pathOf("Moved"));
-    await write("Moved", ["Plan"], "Third");
-    await update("Moved", id);
-    remove("Moved/Work/Offer");
-    await update("Moved", id);
-    const { "First of Plan": plan, "First of Work/Offer": _, ...others } = second;
-    expect(entries()).toEqual({ ...others, "Third of Plan": plan });
-  });
+  it.runIf(isFollowed)(
+    "becomes the place of its source only once that is gone from the former one",
+    async () => {
+      await write("Notes", WHOLE);
+      const { id } = await update("Notes");
+      const first = entries();
+      cpSync(pathOf("Notes"), pathOf("Copy"), { recursive: true });
+      await write("Copy", ["Home/Rent"], "Second");
+      remove("Copy/Work/Offer");
+      await update("Copy", id);
+      const { "First of Home/Rent": rent, ...others } = first;
+      const second: typeof first = { ...others, "Second of Home/Rent": rent! };
+      expect(entries()).toEqual(second);
+      renameSync(pathOf("Copy"), pathOf("Moved"));
+      rmSync(pathOf("Notes"), { recursive: true });
+      await update("Moved", id);
+      remove("Moved/Work/Talk");
+      await update("Moved", id);
+      const { "First of Work/Talk": _, ...left } = second;
+      expect(entries()).toEqual(left);
+    },
+  );
 
   it("replaces nothing when another folder is imported automatically, also while its own is gone", async () => {
     await write("Notes", ["Plan"]);

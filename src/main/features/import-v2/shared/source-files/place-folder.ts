@@ -45,8 +45,10 @@ export function placeFolder(
   earlierSource.noteNamed();
   const folder = earlierSource.findPlace(path);
   const ownName = earlierSource.findFolderName() ?? basename(earlierSource.place || folder);
+  const knownStart = earlierSource.folders.find((each) => each.path === folder)?.name;
   if (earlierSource.isOwnFolder(folder)) {
-    const start = earlierSource.folders.find((each) => each.path === folder)?.name ?? "";
+    const start = knownStart ?? "";
+    earlierSource.noteStart(start);
     const sourceFile = start || ownName;
     return {
       isOwn: true,
@@ -56,8 +58,12 @@ export function placeFolder(
   }
   const isOfFiles = earlierSource.isMadeOfFiles();
   const find = findKnown(folder, earlierSource, known);
-  const start = find("") ? undefined : findFreeName(folder, nameEntries, find, earlierSource);
+  const start = find("")
+    ? undefined
+    : (earlierSource.nextStateOf ?? findFreeName(folder, nameEntries, find, earlierSource));
   earlierSource.notePiece(start);
+  const itsStart = start ?? knownStart;
+  if (itsStart !== undefined) earlierSource.noteStart(itsStart);
   const names = [...earlierSource.folders.map(({ name }) => name), ...(start ? [start] : [])];
   const chosen = new Set(earlierSource.files.map(({ name }) => name));
   return {
@@ -81,7 +87,7 @@ export async function findCopies(
   { earlierSource: source, fsApi }: Pick<PluginContext, "earlierSource" | "fsApi">,
 ): Promise<KnownFiles> {
   const found = new Map<string, { readonly name: string }>();
-  if (!source?.place || source.isOwnFolder(source.findPlace(folder))) return found;
+  if (!source?.place || source.goesByPlace(source.findPlace(folder))) return found;
   for (const name of relativePaths) {
     const path = fsApi.toPhysicalPath(fsApi.join(folder, name));
     if (await haveSameBytes(path, join(source.place, name)).catch(() => false)) found.set(name, { name });
