@@ -44,8 +44,8 @@ const logger = OTelLoggerFactory.getLogger("kestrune.import-v2.base-plugin");
  * - A datastore can be read again from the copy that `getSourceArchive` describes. It lies in another folder, and its
  *   files have their old age and the names of the archive. So names of blocks hold no absolute path; those of chosen
  *   files are made of their archive names, which `tellApart` gives, and `nameDocuments` where each file is one document.
- *   `placeFolder` finds those of a folder. People don't read these names: `titleFiles` tells what an entry is called that is
- *   named after its file.
+ *   `placeFolder` finds those of a folder, once `EarlierSource.recognise` knows whether that is a newer export of the same
+ *   notes. People don't read these names: `titleFiles` tells what an entry is called that is named after its file.
  * - An update removes nothing, unless the source follows a place (`follows` in its descriptor): `getReadParts` tells what
  *   was read there to its end.
  * - Where a source can be made of several files (`isInParts` in its descriptor), each entry tells as its `sourceFile` which
