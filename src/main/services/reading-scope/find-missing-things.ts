@@ -1,7 +1,7 @@
 import type { QueryConnection } from "../../database/connection/query-connection.ts";
 import { findPassagesWithin } from "../vault-query/documents/queries/read-passages.ts";
 import type { ReadingScope } from "./reading-scope.ts";
-import { findHiddenBlocks, findPassages } from "./visible-blocks.ts";
+import { findHiddenBlocks, readFinds } from "./visible-blocks.ts";
 import { findHiddenDatastores } from "./visible-datastores.ts";
 
 /** What a question names by ids. */
@@ -45,7 +45,7 @@ export function findMissingThings(
     datastoreIds: findMissing(
       "datastore",
       datastoreIds,
-      (id) => hidden.has(id) && findPassages(db.raw, reader, [id]).length === 0,
+      (id) => hidden.has(id) && readFinds(db.raw, reader, [id]).blocks.length === 0,
     ),
     projectIds: findMissing("project", projectIds, (_id, datastore) => hidden.has(datastore)),
     blockIds: findMissing(

@@ -121,7 +121,9 @@ it("opens the text of what was found by its name, but no chat, nothing that it h
     (await ask("vault.getDocument", { rootId })).blocks?.map(({ content }) => content);
   const name = expect.stringMatching(/^Cabin in Flåm, .*: Cabin in Flåm$/);
   expect(await read(mail)).toEqual([name, "The key is under the barrel"]);
-  expect((await ask("vault.search.lexical", { query: "barrel" })).hits).toMatchObject([{ documentId: mail }]);
+  const { hits } = await ask("vault.search.lexical", { query: "barrel" });
+  expect(hits).toMatchObject([{ documentId: mail }]);
+  expect(await read(hits![0]!.id)).toEqual([expect.stringMatching(/: The key is under the barrel$/)]);
   expect(await read(chat)).toEqual([name]);
 
   const leftOut = { rule_type: "datastore", action: "exclude", target_id: String(chats) };

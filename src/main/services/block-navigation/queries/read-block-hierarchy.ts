@@ -2,7 +2,7 @@ import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-en
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
-import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { isFound, readFinds } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { withContinuedTexts } from "../../vault-query/reading/continue-texts.ts";
 import { placeTexts } from "../../vault-query/reading/place-texts.ts";
@@ -88,7 +88,7 @@ const TOP_LEVEL: Family = {
 // Only the index is asked: how long it takes to read a hidden block would tell of it.
 const IS_VISIBLE = `(NOT EXISTS (SELECT 1 FROM block AS hidden INDEXED BY idx_block_datastore
   WHERE hidden.datastore IN (SELECT value FROM json_each(:hidden)) AND hidden._id = block._id)
-  OR block._id IN (SELECT value FROM json_each(:passages)))`;
+  OR ${isFound("block._id")})`;
 
 const LISTED_BLOCKS = 20;
 const EXCERPT_LENGTH = 200;
@@ -178,13 +178,13 @@ class Surroundings {
   readonly #db: QueryConnection;
   readonly #reader: ReadingScope;
   readonly #hidden: string;
-  readonly #passages: string;
+  readonly #finds: string;
 
   constructor(db: QueryConnection, reader: ReadingScope) {
     this.#db = db;
     this.#reader = reader;
     this.#hidden = JSON.stringify([...findHiddenDatastores(db.raw, reader)]);
-    this.#passages = JSON.stringify(findPassages(db.raw, reader));
+    this.#finds = JSON.stringify(readFinds(db.raw, reader));
   }
 
   find(id: number | null): NearbyBlock | undefined {
@@ -237,7 +237,7 @@ class Surroundings {
        FROM block ${access} CROSS JOIN datastore ON datastore._id = block.datastore
        WHERE ${condition} AND ${IS_VISIBLE}
        ORDER BY ${order} LIMIT :limit`,
-      { ...values, hidden: this.#hidden, passages: this.#passages },
+      { ...values, hidden: this.#hidden, finds: this.#finds },
     );
     const places = placeTexts(
       this.#db,

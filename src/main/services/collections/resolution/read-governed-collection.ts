@@ -3,7 +3,7 @@ import type { QueryConnection } from "../../../database/connection/query-connect
 import { withReadableContent } from "../../../database/vault/readable-content.ts";
 import { buildScopeAuthority, type ScopeAuthority } from "../../agent/memory/scope/build-scope-authority.ts";
 import { decideSlotState } from "../../agent/memory/scope/decide-slot-state.ts";
-import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { findPassagesAmong } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type EntryBeginning, readBeginningOfEntry } from "../../vault-query/reading/read-entry.ts";
 import { titleOf } from "../../vault-query/shorten-content.ts";
@@ -67,7 +67,11 @@ export function readGovernedCollection(
   const live = items.filter(([item]) => item!.state === "live");
   const authority = buildScopeAuthority(scope);
   const readable = findReadableDatastores(vault, vaultId, scope, authority);
-  const passages = new Set(findPassages(vault.raw, scope.reader));
+  const passages = findPassagesAmong(
+    vault.raw,
+    scope.reader,
+    live.flat().map(({ blockId }) => blockId),
+  );
   const found = live
     .filter(([item]) => item!.blockId !== null)
     .map((candidates) => ({

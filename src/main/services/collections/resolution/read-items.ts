@@ -1,7 +1,7 @@
 import type { CollectionItem } from "../../../../../shared/collections/collection-record.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { type ReadingScope, readsAll } from "../../reading-scope/reading-scope.ts";
-import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { findPassagesAmong } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { IS_BLOCK_OF_ITEM } from "../records/is-block-of-item.ts";
 import { withoutName } from "./without-name.ts";
@@ -35,10 +35,15 @@ export function readItems(
   { collectionId, reader }: { readonly collectionId: number; readonly reader: ReadingScope },
 ): CollectionItem[] {
   const hidden = findHiddenDatastores(vault.raw, reader);
-  const passages = new Set(findPassages(vault.raw, reader));
+  const items = vault.all<ItemRow>(ITEMS, collectionId);
+  const passages = findPassagesAmong(
+    vault.raw,
+    reader,
+    items.map(({ blockId }) => blockId),
+  );
   const isVisible = ({ blockId, blockDatastore }: ItemRow) =>
     blockId !== null && (!hidden.has(blockDatastore!) || passages.has(blockId));
-  const rows = Map.groupBy(vault.all<ItemRow>(ITEMS, collectionId), ({ _id }) => _id);
+  const rows = Map.groupBy(items, ({ _id }) => _id);
   return [...rows.values()].map((candidates) => {
     const isLive = candidates[0]!.state === "live";
     const visible = candidates.filter(isVisible);

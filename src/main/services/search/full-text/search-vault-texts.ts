@@ -2,9 +2,9 @@ import { parseRecord } from "../../../../../shared/values.ts";
 import type { PlacedHit } from "../../../../../shared/vault-query/vault-query-envelope.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildTimeCondition, type TimeBound } from "../../data-grid/queries/time-condition.ts";
-import { allOf, anyOf, isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
+import { allOf, isAmong, type MaybeCondition } from "../../data-grid/queries/ui-filters.ts";
 import type { ReadingScope } from "../../reading-scope/reading-scope.ts";
-import { findPassages } from "../../reading-scope/visible-blocks.ts";
+import { orFound, readFinds } from "../../reading-scope/visible-blocks.ts";
 import { findHiddenDatastores } from "../../reading-scope/visible-datastores.ts";
 import { type BlockWithDatastore, fetchBlocksById } from "../../vault-query/fetch-blocks-by-id.ts";
 import { findLeftOut } from "../../vault-query/filtering/undated-left-out.ts";
@@ -68,14 +68,14 @@ export function searchVaultTexts(db: QueryConnection, request: VaultTextRequest)
   const hidden = findHiddenDatastores(db.raw, request.reader);
   const wanted = findWantedDatastores(db, request);
   const scannedDatastoreIds = findScannedDatastores(db, wanted, request.reader.isForAi ? hidden : new Set());
-  const passages = wanted ? findPassages(db.raw, request.reader, request.datastoreIds) : [];
-  if (wanted && scannedDatastoreIds.length === 0 && passages.length === 0) {
+  const finds = wanted && readFinds(db.raw, request.reader, request.datastoreIds);
+  const hasPassages = finds !== undefined && finds.blocks.length > 0;
+  if (wanted && scannedDatastoreIds.length === 0 && !hasPassages) {
     return { found: [], hasMore: false, scannedDatastoreIds, normalizations: [], isUndatedLeftOut: false };
   }
   const visible = wanted && scannedDatastoreIds.filter((id) => !hidden.has(id));
   const isWithin = visible && isAmong("block.datastore", visible);
-  const hasPassages = passages.length > 0;
-  const isThere = hasPassages ? anyOf([isWithin, isAmong("block._id", passages)]) : isWithin;
+  const isThere = finds ? orFound(isWithin, finds) : isWithin;
   const { query, limit, offset, times = [] } = request;
   const find = (isInTime: MaybeCondition, page: PageRange, entries?: readonly number[]) => {
     const search = { query, scope: isThere, isInTime, entries, isByDatastore: !hasPassages };
