@@ -47,7 +47,6 @@ it("answers after 15 seconds that the work goes on, and at once that it never be
   await vi.advanceTimersByTimeAsync(15_000);
   const message = "Still at work. Kestrune's window tells under “Tasks” how it ends.";
   expect(await long).toEqual({ accepted: true, importId: "a", message });
-  await vi.advanceTimersByTimeAsync(5_000);
   expect(await copying).toEqual({ message });
 });
 
@@ -56,8 +55,12 @@ it("answers a program outside at once, with the id, if the person took so long t
   const message = expect.stringContaining("Still at work");
   const allowed = { calledAt: Date.now() - 18_000 };
   const outside = begin(started, () => wait(500), allowed);
-  await vi.advanceTimersByTimeAsync(500);
+  await vi.advanceTimersByTimeAsync(600);
   expect(await outside).toEqual({ accepted: true, importId: "a", message });
+  const refusal = { accepted: false, message: "No such file" };
+  const refused = begin(refusal, () => wait(500), allowed);
+  await vi.advanceTimersByTimeAsync(600);
+  expect(await refused).toEqual({ ...refusal, success: false });
 
   const inWindow = begin(started, undefined, { ...allowed, surface: "in-app", ctx: agentContext("trusted") });
   await vi.advanceTimersByTimeAsync(10_000);

@@ -58,9 +58,9 @@ export async function startAndTellEnd<Answer extends object>(
     return describeAll(all, describe);
   };
   try {
-    const end = await tellEnd(work(), invocation);
+    // First, since a refusal is told as that, however late a person has answered.
     const answer: Partial<Answer> = await withinTime(LONGEST_START_MS, "No id yet", begun).catch(() => ({}));
-    return { ...answer, ...end };
+    return { ...answer, ...(await tellEnd(work(), invocation)) };
   } finally {
     ends.stop();
   }
