@@ -55,6 +55,12 @@ async function start() {
     /** For the assistant, in Settings. */
     chooseDefault: (model: string) =>
       ask(ada.page, AgentIpcChannel.UPDATE_AGENT, { agentId: DEFAULT_AGENT_ID, changes: { model } }),
+    /** Above the field in which the conversation would go on. */
+    readInWindow: async (title: string, text: string) => {
+      await ada.click("link", "Ask");
+      await ada.click("link", new RegExp(`^${title}`));
+      await ada.read(text);
+    },
     deleteConversation: async () => {
       const { data } = (await ask(ada.page, AgentIpcChannel.LIST_THREADS, {})) as {
         readonly data: { readonly threads: readonly { readonly id: string }[] };
@@ -106,9 +112,10 @@ it("Whoever has chosen a model on this computer on Telegram is answered by no se
 it("Whoever gives the assistant a model on this computer is answered by that, also on Telegram", {
   timeout: 120_000,
 }, async () => {
-  const { chooseDefault, write } = await start();
+  const { chooseDefault, readInWindow, write } = await start();
   expect(await write("Hello")).toEqual(["openai"]);
   await chooseDefault("local-server/qwen3-8b");
+  await readInWindow("Hello", "Stays on this computer");
   expect(await write("Where is my will?")).toEqual(["local"]);
   await chooseDefault(BUILT_IN_MODEL_ID);
   expect(await write("Where is my diary?")).toEqual(["local"]);

@@ -1,5 +1,6 @@
 import type { CreateThreadRequest } from "../../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary } from "../../../../../shared/agent/agent-threads.ts";
+import { chosenModelOf } from "../../../../../shared/agent/model-of-conversation.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import type { ActionInvocationContext } from "../../action-registry/action-definition.ts";
 import { actsForAnAgent } from "../../action-registry/gates/acts-for-an-agent.ts";
@@ -14,8 +15,9 @@ import { describeUser } from "../chat-entry/describe-user.ts";
 import type { AgentEngine } from "../engine/agent-engine.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { findAnswerer } from "../runs/find-answerer.ts";
-import { chosenModelOf } from "../runs/model-of-conversation.ts";
+import { chooseRunModel } from "../runs/prepare-run-model.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
+import { nameRunModel } from "../runs/resolve-run-model.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { narrowWorkflowScope } from "./narrow-workflow-scope.ts";
 import { StartedModels } from "./started-models.ts";
@@ -56,9 +58,15 @@ export class Assistant implements AgentActionHandlers {
   async findThreadModel(threadId: string): Promise<string | undefined> {
     const thread = await this.#parts.threads.get(threadId);
     if (!thread?.metadata._model) return undefined;
-    const { creatorAgentId, metadata: conversation } = thread;
-    const agent = await resolveAgentForChatRun(this.#parts.registry, creatorAgentId || DEFAULT_AGENT_ID);
-    return agent && findAnswerer(agent, { conversation }).modelId;
+    const { registry } = this.#parts;
+    const wanted = { conversation: thread.metadata };
+    const agent = await resolveAgentForChatRun(registry, thread.creatorAgentId || DEFAULT_AGENT_ID);
+    if (!agent) return undefined;
+    const { modelId, substitute } = findAnswerer(agent, wanted);
+    if (substitute !== "here") return modelId;
+    // Its server may have another one by now. Where it is off, the model is missed by its name.
+    const found = await chooseRunModel(registry, agent, wanted).catch(() => undefined);
+    return found ? nameRunModel(found) : modelId;
   }
 
   async findChosenModel(threadId: string): Promise<string | undefined> {

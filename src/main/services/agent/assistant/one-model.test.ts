@@ -108,6 +108,20 @@ it("Where a model server has another model now, that one goes on wherever nobody
   await say({ ...bot });
   await runWorkflow();
   expect(takeAsked("modelId")).toEqual(["qwen4-8b"]);
+  expect(await agents.findThreadModel(onTelegram)).toBe("local-server/qwen4-8b");
+});
+
+it("Who has only answered gives way to the model in Settings, until a message asks for them again", async () => {
+  const { addKey, agents, ask, say, takeAsked } = await startWithServer();
+  await addKey();
+  const bot = await agents.getOrCreateConnectionAgent();
+  const threadId = await say({ ...bot });
+  const changes = { model: "local-server/qwen3-8b" };
+  await ask(AgentIpcChannel.UPDATE_AGENT, { agentId: DEFAULT_AGENT_ID, changes });
+  takeAsked();
+  await say({ threadId, providerId: "openai", modelId: "gpt-5.5" });
+  await say({ threadId });
+  expect(takeAsked()).toEqual(["openai"]);
 });
 
 it("A conversation that an earlier version has left without its model stays on this computer, too", async () => {

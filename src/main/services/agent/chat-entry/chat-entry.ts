@@ -1,4 +1,5 @@
 import type { SerializedContext } from "../../../../../shared/agent/error-notification.ts";
+import { chosenModelOf } from "../../../../../shared/agent/model-of-conversation.ts";
 import type { StreamChatRequest, StreamChatResult } from "../../../../../shared/agent/stream-chat.ts";
 import { titleFromPrompt } from "../../../../../shared/agent/title-from-prompt.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
@@ -7,7 +8,6 @@ import type { ActiveUserSource } from "../approvals/action-registry-hitl-adapter
 import type { NewThreadRequest } from "../engine/threads/thread-desk.ts";
 import type { ThreadManager } from "../memory/threads/thread-manager.ts";
 import { findAnswerer } from "../runs/find-answerer.ts";
-import { chosenModelOf } from "../runs/model-of-conversation.ts";
 import { resolveAgentForChatRun } from "../runs/resolve-agent-for-chat-run.ts";
 import { validateThreadVaultAuthority } from "../runs/validate-thread-vault-authority.ts";
 import { assertStreamProviderRuntimeReady } from "./assert-stream-provider-runtime-ready.ts";
@@ -69,8 +69,8 @@ export class ChatEntry {
   }
 
   /**
-   * A message that names another model than the conversation's has chosen it for the conversation. Fails where the key for
-   * whoever answers is locked away.
+   * A message that names another model than the one that would answer has chosen it for the conversation. Fails where the key
+   * for whoever answers is locked away.
    */
   async #chooseModel(request: StreamChatRequest): Promise<StreamChatRequest> {
     const { engine, registry, threads } = this.#parts;
@@ -81,7 +81,8 @@ export class ChatEntry {
     if (answerer) await assertStreamProviderRuntimeReady(answerer, registry.getProviderManager());
     const model = nameModel(request);
     // Now, and not when its turn comes: somebody may choose another one in the meantime.
-    if (thread && model && model !== conversation._model) {
+    const usual = agent && conversation._model ? findAnswerer(agent, { conversation }).modelId : undefined;
+    if (thread && model && model !== usual) {
       await engine.updateThread({ threadId: thread.id, model });
     }
     return { ...request, modelId: request.modelId || chosenModelOf(conversation) };

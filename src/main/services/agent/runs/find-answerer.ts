@@ -1,6 +1,6 @@
+import { chosenModelOf, unchosenModelOf } from "../../../../../shared/agent/model-of-conversation.ts";
 import { isModelBuiltIn } from "../agents/is-model-built-in.ts";
 import type { ResolvedAgent } from "../agents/resolved-agent.ts";
-import { chosenModelOf, unchosenModelOf } from "./model-of-conversation.ts";
 import type { NamedModel, WantedModel } from "./prepare-run-model.ts";
 import { isModelHere } from "./to-called-model.ts";
 

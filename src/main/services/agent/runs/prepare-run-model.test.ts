@@ -1,4 +1,5 @@
 import { expect, it } from "vitest";
+import { keepChosenModel, noteUnchosenModel } from "../../../../../shared/agent/model-of-conversation.ts";
 import { tempActorsDatabase } from "../../../database/testing/temp-actors-database.ts";
 import { DEFAULT_AGENT_ID } from "../agents/agent-configuration.ts";
 import { AgentRegistry } from "../agents/agent-registry.ts";
@@ -6,7 +7,6 @@ import type { AgentRow } from "../agents/agent-row.ts";
 import { AgentStorage } from "../agents/agent-storage.ts";
 import { createTestProviders } from "../testing/create-test-providers.ts";
 import { ModelServices } from "../testing/model-services.ts";
-import { keepChosenModel, noteUnchosenModel } from "./model-of-conversation.ts";
 import { prepareRunModel, type WantedModel } from "./prepare-run-model.ts";
 
 const BUILT_IN = "openai/gpt-5.5";

@@ -59,6 +59,19 @@ it.each<[string, Partial<Choice>, string | undefined, latest?: string]>([
   expect(chooseModel([OF_OLLAMA, ...MODELS], { ...ALONE, ...choice })?.key).toBe(key);
 });
 
+it.each<[string, answered: string | undefined, ofAgent: string, key: string]>([
+  ["who has answered", "openai/gpt", "openai/gpt-5.5", "openai:gpt"],
+  ["the model that the agent has got since", "openai/gpt", "local-server/qwen4", "local-server:qwen4"],
+  ["no service in place of one here", "local-server/qwen4", "anthropic/claude", "local-server:qwen4"],
+  ["what the server has in place of that", "local-server/qwen3", "anthropic/claude", "local-server:qwen4"],
+  ["what it has in place of the agent’s", undefined, "local-server/qwen3", "local-server:qwen4"],
+])("has %s answer where nobody has chosen a model for the conversation", (_, answered, ofAgent, key) => {
+  latestModelKey.set(answered ? "google:gemini" : null);
+  const thread = answered ? { model: answered, metadata: { isModelUnchosen: true } } : undefined;
+  const models = [OF_OLLAMA, ...MODELS, toModel("local-server:qwen4")];
+  expect(chooseModel(models, { ...ALONE, thread, heir: { model: ofAgent } })?.key).toBe(key);
+});
+
 it.each<[string, Partial<Choice>, string, latest?: string]>([
   [
     "the model that was chosen last",

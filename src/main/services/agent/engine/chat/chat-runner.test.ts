@@ -2,6 +2,7 @@ import { describe, expect, it, onTestFinished, vi } from "vitest";
 import { z } from "zod";
 import { AgentRunEventType } from "../../../../../../shared/agent/agent-run-event-type.ts";
 import type { AttachmentRef } from "../../../../../../shared/agent/attachment-ref.ts";
+import { noteUnchosenModel } from "../../../../../../shared/agent/model-of-conversation.ts";
 import { DatastoreEventType } from "../../../../../../shared/channels/datastore.ts";
 import type { PlainRecord } from "../../../../../../shared/values.ts";
 import { createBusEvent } from "../../../../core/event-bus/bus-event.ts";
@@ -24,7 +25,6 @@ import { ThreadArtifactProjector } from "../../memory/artifacts/thread-artifact-
 import type { ContextAssemblyReceipt } from "../../memory/context/receipt/build-context-assembly-receipt.ts";
 import { DurableMemoryStore } from "../../memory/records/durable-memory-store.ts";
 import { buildScopeAuthority } from "../../memory/scope/build-scope-authority.ts";
-import { noteUnchosenModel } from "../../runs/model-of-conversation.ts";
 import type { ModelRequest } from "../../testing/model-services.ts";
 import { ModelExpenses } from "../../usage/model-expenses.ts";
 import { UsageTracker } from "../../usage/usage-tracker.ts";

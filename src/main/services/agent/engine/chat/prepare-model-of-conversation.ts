@@ -1,6 +1,6 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
+import { chosenModelOf, noteUnchosenModel } from "../../../../../../shared/agent/model-of-conversation.ts";
 import { filledTextOf } from "../../../../../../shared/values.ts";
-import { chosenModelOf, noteUnchosenModel } from "../../runs/model-of-conversation.ts";
 import { prepareRunModel } from "../../runs/prepare-run-model.ts";
 import { nameRunModel, type ResolvedRunModel } from "../../runs/resolve-run-model.ts";
 import type { ChatRunnerParts } from "./chat-runner-parts.ts";

@@ -1,11 +1,11 @@
 import { AgentEventType } from "../../../../../../shared/agent/agent-event-type.ts";
 import type { UpdateThreadRequest } from "../../../../../../shared/agent/agent-requests.ts";
 import type { AgentThreadSummary } from "../../../../../../shared/agent/agent-threads.ts";
+import { keepChosenModel } from "../../../../../../shared/agent/model-of-conversation.ts";
 import { OTelLoggerFactory } from "../../../../core/logging/otel-logger-factory.ts";
 import { DEFAULT_AGENT_ID } from "../../agents/agent-configuration.ts";
 import type { AgentThread } from "../../memory/threads/agent-thread.ts";
 import { nameNewThread } from "../../memory/threads/name-new-thread.ts";
-import { keepChosenModel } from "../../runs/model-of-conversation.ts";
 import type { EnginePublisher } from "../engine-publisher.ts";
 import { ThreadList, type ThreadListParts } from "./thread-list.ts";
 

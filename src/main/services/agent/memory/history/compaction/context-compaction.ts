@@ -113,10 +113,11 @@ export class ContextCompaction {
   #resolveModel(
     { metadata }: AgentThread,
     agent: ResolvedAgent,
-    { modelId = ownModelOf(metadata._model), providerId }: ContextCompactionRequest,
+    { modelId, providerId }: ContextCompactionRequest,
     stopped: AbortSignal,
   ): Promise<ResolvedRunModel> {
-    return prepareRunModel(this.#parts.registry, agent, { modelId, providerId }, stopped);
+    const conversation = ownModelOf(metadata._model) ? metadata : undefined;
+    return prepareRunModel(this.#parts.registry, agent, { modelId, providerId, conversation }, stopped);
   }
 
   #buildSummarizer(
