@@ -35,7 +35,7 @@ export interface TerminalEngine {
 }
 
 export interface TerminalThreads {
-  /** The model that answers next in the session's thread, if it has one yet. */
+  /** The model that answers next in the session's thread, or begins one, if that is known yet. */
   findModel(sessionKey: string): Promise<string | undefined>;
   /** The one that the owner has chosen for it. */
   findChosenModel(sessionKey: string): Promise<string | undefined>;

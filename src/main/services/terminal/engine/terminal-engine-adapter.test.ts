@@ -350,7 +350,8 @@ it("goes on in each vault with the model of the conversation there, and hands on
   expect(await adapter.findModel(chat)).toBe("openai/gpt-5.4-mini");
   state.isChosen = false;
   await adapter.clearThread(chat);
-  expect(await adapter.findModel(chat)).toBeUndefined();
+  // As every new conversation.
+  expect(await adapter.findModel(chat)).toBe("local-server/qwen3-8b");
 });
 
 it("begins conversations with the model on this computer that was chosen last, but with no service", async () => {

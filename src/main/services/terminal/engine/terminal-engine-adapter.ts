@@ -259,8 +259,9 @@ export class TerminalEngineAdapter implements TerminalEngine, TerminalThreads {
   }
 
   async findModel(sessionKey: string): Promise<string | undefined> {
+    const { getAgentSubSystem, settings } = this.#parts;
     const threadId = await this.#findThread(sessionKey, await this.#findAgent());
-    return threadId && this.#parts.getAgentSubSystem().findThreadModel(threadId);
+    return threadId ? getAgentSubSystem().findThreadModel(threadId) : (settings.getLocalModel() ?? undefined);
   }
 
   async findChosenModel(sessionKey: string): Promise<string | undefined> {
