@@ -1,3 +1,4 @@
+import { encloseQuotes, ruleFor } from "../../agent/engine/chat/reference-texts.ts";
 import type { HistoryMessage } from "../../agent/memory/history/checkpoints/checkpoint-summarizer.ts";
 import type { ExternalTurnRequest } from "../runtime/external-turn-request.ts";
 import { flattenContentText } from "./flatten-content-text.ts";
@@ -23,17 +24,16 @@ export function composeExternalTurnPrompt({
 >): string {
   const attachmentText = attachmentContext && escapeMarkers(attachmentContext.contextText.trim());
   const { begin, end } = ATTACHMENT_MARKERS;
-  return [
+  const pieces = [
     renderMessages(SUMMARY_MARKERS, "What was said before those turns, in short", conversationSummary),
     renderMessages(HISTORY_MARKERS, "Earlier turns of this conversation", conversationHistory),
     ...(earlierAttachments
       ? [EARLIER_MARKERS.begin, escapeMarkers(earlierAttachments), EARLIER_MARKERS.end]
       : []),
-    message,
+    encloseQuotes(message),
     ...(attachmentText ? [begin, attachmentText, end] : []),
-  ]
-    .filter((piece) => piece !== undefined)
-    .join("\n\n");
+  ].filter((piece) => piece !== undefined);
+  return [...ruleFor(pieces), ...pieces].join("\n\n");
 }
 
 function renderMessages(
@@ -42,7 +42,8 @@ function renderMessages(
   messages: readonly HistoryMessage[],
 ): string | undefined {
   const texts = messages.flatMap(({ role, content }) => {
-    const text = escapeMarkers(flattenContentText(content).trim());
+    const said = flattenContentText(content).trim();
+    const text = escapeMarkers(role === "user" ? encloseQuotes(said) : said);
     return text ? [`${role}: ${text}\n`] : [];
   });
   if (texts.length === 0) return undefined;

@@ -23,14 +23,15 @@ export function toReferenceMessages(
 ): SystemModelMessage[] {
   const elements = texts.filter((text) => text.trim() !== "").map((text) => enclose(REFERENCE, text));
   const told = [
-    ...(turns.some(hasAttachedText) ? [ATTACHMENT_RULE] : []),
+    ...ruleFor(turns.map(({ content }) => messageContentToText(content))),
     ...(elements.length > 0 ? [REFERENCE_RULE, ...elements] : []),
   ];
   return told.length > 0 ? [{ role: "system", content: told.join("\n\n") }] : [];
 }
 
-const hasAttachedText = ({ content }: ModelMessage): boolean =>
-  messageContentToText(content).includes(`<${ATTACHMENT}>`);
+/** What a model has to know if something is attached in one of the texts. */
+export const ruleFor = (texts: readonly string[]): string[] =>
+  texts.some((text) => text.includes(`<${ATTACHMENT}>`)) ? [ATTACHMENT_RULE] : [];
 
 /** What is attached to a question stands in it, but never as if the user had said it. */
 export const toAttachedText = (text: string): string => enclose(ATTACHMENT, text);
