@@ -1,4 +1,7 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, it, onTestFinished } from "vitest";
+import { tempFolder } from "../src/main/libs/testing/temp-folder.ts";
 import { ModelServices } from "../src/main/services/agent/testing/model-services.ts";
 import { Person } from "./support/person.ts";
 import { settleIn } from "./support/settled-in.ts";
@@ -31,9 +34,20 @@ it("A model that takes in 4,096 tokens knows what was said before, beside all th
   await say("Where do narwhals live?");
   await say("What do they eat?");
   expect(await say("And who am I?")).toMatch(/My name is Ada.*narwhals live.*cold bay.*they eat.*who am I/);
-  for (let day = 1; day <= 12; day += 1) {
-    expect(await say(`Where are they on day ${day}?`)).toMatch(/My name is Ada|Ada wants to know/);
+  answer =
+    "They are in the bay then, below the ice. There they dive for halibut and squid all day long. ".repeat(2);
+  for (let day = 1; day <= 8; day += 1) {
+    const sent = await say(`Where are they on day ${day}?`);
+    expect(sent).toMatch(/My name is Ada|Ada wants to know/);
+    expect(sent).not.toContain("Only a part stands here");
   }
+
+  const tides = join(tempFolder(), "tides.txt");
+  writeFileSync(tides, "High tide is at six.");
+  await ada.drop(tides);
+  await ada.find("button", "Remove tides.txt");
+  await say("When is it deep enough for them?");
+  expect(await say("And for a boat?")).toMatch(/deep enough for them.*in the bay then.*for a boat/);
 
   answer = "They dive for halibut under the ice, where nobody hears them. ".repeat(60);
   await say("How do they hunt?");

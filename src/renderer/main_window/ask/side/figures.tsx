@@ -125,13 +125,14 @@ function Context({ budget }: { readonly budget: ThreadContextBudget }) {
   const { totalTokens } = budget.estimated;
   const { inputBudget } = budget.allocation;
   if (totalTokens === 0) return null;
-  const isLimitKnown = inputBudget > 0;
+  // Where there is little room for both, what is read takes some of the answer's.
+  const isWithinLimit = totalTokens <= inputBudget;
   return (
     <SideSection title="Read for the latest answer">
       <p className="tabular-nums">
-        {formatCount(totalTokens)} {isLimitKnown && `of at most ${formatCount(inputBudget)} `}tokens
+        {formatCount(totalTokens)} {isWithinLimit && `of at most ${formatCount(inputBudget)} `}tokens
       </p>
-      {isLimitKnown && (
+      {isWithinLimit && (
         <Progress
           label="How much of what the model can read at once"
           value={(totalTokens / inputBudget) * 100}

@@ -89,7 +89,11 @@ function makeRoomForResults(
   let beside = plan(limits, messages.slice(0, latestAt));
   const missing = () => least - roomBeside(beside);
   beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside), findReadsOn));
-  if (missing() > 0) beside = plan(limits, forgetTurns(beside.messages, missing()));
+  // Beside a very long question they take a part of the answer's room, but never all of it.
+  const mostBeside = () => roomBeside(beside) + (contextWindow - inputBudget) / 2;
+  // So does what was said before, as long as there are none: a small model would else know little of it.
+  const excessOfTurns = latest.length > 0 ? missing() : -mostBeside();
+  if (excessOfTurns > 0) beside = plan(limits, forgetTurns(beside.messages, excessOfTurns));
   let loadedToolCount = beside.toolPlan.loadedCatalog.length;
   const dropTools = (fewest: number, isNeeded: () => boolean) => {
     while (loadedToolCount > fewest && isNeeded()) {
@@ -99,8 +103,6 @@ function makeRoomForResults(
     }
   };
   dropTools(tools.latestCount, () => missing() > 0);
-  // Beside a very long question they take a part of the answer's room, but never all of it.
-  const mostBeside = () => roomBeside(beside) + (contextWindow - inputBudget) / 2;
   const missingAtMost = () => least * LEAST_SHARE_BESIDE_TOOLS - mostBeside();
   if (missingAtMost() > 0) {
     beside = plan(limits, forgetSteps(beside.messages, missingAtMost(), tools.catalog));
