@@ -1,5 +1,6 @@
 import { type PlainRecord, recordOf } from "../../values.ts";
 import { type AnnotatedText, attributesOf, BLOCK_MARKER } from "../annotated-text.ts";
+import { toDayInZone } from "../to-day-in-zone.ts";
 
 /** Times are milliseconds since the epoch, to be read by the clock of this computer. */
 export interface TaskDates {
@@ -57,17 +58,6 @@ function readDates({
 function readTime(text: unknown): number | null {
   const time = typeof text === "string" ? Date.parse(text) : Number.NaN;
   return Number.isNaN(time) ? null : time;
-}
-
-/** The local time that reads as this one does where the task was written: its day doesn't depend on the reader. */
-function toDayInZone(time: number, timeZone: unknown): number {
-  if (typeof timeZone !== "string") return time;
-  try {
-    return Date.parse(new Date(time).toLocaleString("en-US", { timeZone }));
-  } catch {
-    // A zone that this computer doesn't know.
-    return time;
-  }
 }
 
 const toWords = (text: unknown): string => (typeof text === "string" ? text.trim().replace(/\s+/g, " ") : "");

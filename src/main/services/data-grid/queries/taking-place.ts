@@ -1,12 +1,12 @@
 import { sql } from "kysely";
 import { z } from "zod";
 import { readChanges, readLeftOut, readRule } from "../../../../../shared/calendar/calendar-event.ts";
+import { listSeriesDates } from "../../../../../shared/calendar/list-series-dates.ts";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import { toLocalDayOfKnownTime } from "../../../../../shared/reading/to-local-day.ts";
 import { parseRecord } from "../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
 import { buildDateCondition, IS_WHOLE_DAY, isDateOf } from "./block-dates.ts";
-import { listSeriesDates } from "./list-series-dates.ts";
 import { remember } from "./read-summary.ts";
 import { allOf, anyOf, isAmong, type MaybeCondition } from "./ui-filters.ts";
 
@@ -75,9 +75,9 @@ function comesWithin(series: Series, from: number, until: number): boolean {
   const start = toTimeHere(series.start);
   // By an hour, days differ when clocks change.
   const lasts = toTimeHere(series.end ?? series.start) - start - (isAllDay ? HOUR_MS : 0);
+  const dates = { start: new Date(start), timeZone: original.timezone, rule: readRule(original) };
   // What began before may go on.
-  const earliest = from - Math.max(lasts - 1, 0);
-  for (const date of listSeriesDates(new Date(start), readRule(original), earliest, until)) {
+  for (const date of listSeriesDates(dates, from - Math.max(lasts - 1, 0), until)) {
     if (!missing.has(date.toDateString())) return true;
   }
   return false;

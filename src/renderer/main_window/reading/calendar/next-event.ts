@@ -1,4 +1,4 @@
-import { findNextDate } from "../../../../../shared/calendar/next-date.ts";
+import { listSeriesDates } from "../../../../../shared/calendar/list-series-dates.ts";
 import { type FoundEvent, findEvents } from "./events-of.ts";
 
 const MOST_SERIES = 1000;
@@ -19,8 +19,8 @@ export async function findNextEvent(database: string, calendarId: number): Promi
 
 function findNextOfSeries(series: readonly FoundEvent[], today: number): FoundEvent | undefined {
   const coming = series.flatMap((found) => {
-    const { start } = found.event;
-    const date = start && findNextDate(start, found.rule, today);
+    const { start, timeZone } = found.event;
+    const date = start && listSeriesDates({ start, timeZone, rule: found.rule }, today).next().value;
     return date ? [{ found, date }] : [];
   });
   return coming.sort((one, other) => one.date.getTime() - other.date.getTime())[0]?.found;
