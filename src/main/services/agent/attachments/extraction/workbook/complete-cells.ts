@@ -1,7 +1,7 @@
 const FORMULA_ALONE = /<c(\s[^>]*)><f[^>]*>([^<]+)<\/f>(?:<v\s*\/>|<v><\/v>)?<\/c>/g;
 const TYPE = /\st="(\w+)"/;
-const ERROR = /(<c\s[^>]*\st=)"e"/g;
-const TIME = /(<c\s[^>]*\st="d"[^>]*><v>[^<]*T[\d:.]+)(?=<)/g;
+const ERROR = /(<c(?=\s)[^>]*\st=)"e"/g;
+const TIME = /(<c(?=\s)[^>]*\st="d"[^>]*><v>[^<]*T[\d:.]+)(?=<)/g;
 
 /** The cells of a sheet, such that the library leaves out none and knows no time zone. */
 export function completeCells(xml: string): string {

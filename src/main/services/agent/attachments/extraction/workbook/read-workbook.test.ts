@@ -67,6 +67,11 @@ it.each([
     '<c s="1"><v>30123456</v></c><c s="1"><v>45292</v></c>',
     "30123456 | 2024-01-01",
   ],
+  [
+    "cells that say last where they stand",
+    '<c s="1" r="A1"><v>30123456</v></c><c t="e" r="B1"><v>#N/A</v></c>',
+    "30123456 | #N/A",
+  ],
   ["a longer one from a formula", '<c s="1"><f>B2</f><v>4.917112345678E12</v></c>', "4917112345678"],
   ["a style that is missing", '<c s="99"><v>5</v></c><c s="1"><v>45292</v></c>', "5 | 2024-01-01"],
   [
