@@ -125,6 +125,11 @@ it("opens the text of what was found by its name, but no chat, nothing that it h
   expect(hits).toMatchObject([{ documentId: mail }]);
   expect(await read(hits![0]!.id)).toEqual([expect.stringMatching(/: The key is under the barrel$/)]);
   expect(await read(chat)).toEqual([name]);
+  const properties = { start_datetime: "2024-01-05T12:00:00Z", description: "Seat 12A" };
+  const metadata = JSON.stringify({ entity: { type: "Event", properties } });
+  const train = addBlock("Train", { datastore: chats, source_uid: "train", is_entry: 1, metadata });
+  find("train");
+  expect(await read(train)).toEqual([expect.stringMatching(/^Train\n(.*\n)*Seat 12A$/)]);
 
   const leftOut = { rule_type: "datastore", action: "exclude", target_id: String(chats) };
   addRow(vault, "project_scope_rule", { project_id: project, ...leftOut });

@@ -1,3 +1,4 @@
+import { parseRecord } from "../../../../../../shared/values.ts";
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import { withReadableContent } from "../../../../database/vault/readable-content.ts";
 import { beginningToRead } from "../../../../libs/beginning-of.ts";
@@ -6,6 +7,7 @@ import type { ReadingScope } from "../../../reading-scope/reading-scope.ts";
 import { readFinds } from "../../../reading-scope/visible-blocks.ts";
 import { joinRepetitions } from "../../reading/find-repetitions.ts";
 import { placeTexts } from "../../reading/place-texts.ts";
+import { describeMailOrAppointment } from "../../reading/transcript.ts";
 import { withPlace } from "../../reading/with-place.ts";
 import type { DocumentPageRequest, FoundDocumentPage } from "./read-document-page.ts";
 
@@ -62,23 +64,28 @@ export function readPassages(
     rows.map(({ _id }) => _id),
     reader,
   );
+  const open = new Set(readFinds(db.raw, reader).entries);
   let above = "";
   return {
     totalCount: inOrder.length,
     hasMore,
     nextOffset: hasMore ? end : null,
-    blocks: rows.map(({ _id, depth, content }) => {
+    blocks: rows.map(({ _id, depth, content, metadata }) => {
       const { title, speaker, date, ...place } = places.get(_id)!;
       const text = beginningToRead(content, maxCharsPerBlock);
       const heading = [title, speaker, date].filter(Boolean).join(", ");
       const frame = withPlace(heading, place);
       const isSaidAbove = frame === above;
       above = frame;
+      // At the top of a mail or an appointment stands more than its title.
+      const top = open.has(_id)
+        ? describeMailOrAppointment(parseRecord(metadata) ?? {}, text, reader)
+        : undefined;
       return {
         id: _id,
         handle: `B${_id}`,
         depth,
-        content: isSaidAbove ? text : withPlace(`${heading}: ${text}`, place),
+        content: top ?? (isSaidAbove ? text : withPlace(`${heading}: ${text}`, place)),
         truncated: content.length > maxCharsPerBlock,
       };
     }),
