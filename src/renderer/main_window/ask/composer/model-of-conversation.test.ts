@@ -1,4 +1,5 @@
 import { expect, it, vi } from "vitest";
+import { noteUnchosenModel } from "../../../../../shared/agent/model-of-conversation.ts";
 import type { AvailableCatalogModel } from "../../../../../shared/models/model-catalog-curation.ts";
 import { chooseModel, findWantedModel, latestModelKey } from "./model-of-conversation.ts";
 
@@ -67,7 +68,7 @@ it.each<[string, answered: string | undefined, ofAgent: string, key: string]>([
   ["what it has in place of the agent’s", undefined, "local-server/qwen3", "local-server:qwen4"],
 ])("has %s answer where nobody has chosen a model for the conversation", (_, answered, ofAgent, key) => {
   latestModelKey.set(answered ? "google:gemini" : null);
-  const thread = answered ? { model: answered, metadata: { isModelUnchosen: true } } : undefined;
+  const thread = answered ? { model: answered, metadata: noteUnchosenModel(answered) } : undefined;
   const models = [OF_OLLAMA, ...MODELS, toModel("local-server:qwen4")];
   expect(chooseModel(models, { ...ALONE, thread, heir: { model: ofAgent } })?.key).toBe(key);
 });
