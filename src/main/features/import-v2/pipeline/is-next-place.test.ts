@@ -56,7 +56,10 @@ function writeProfile(folder: string, entries: Entries): void {
       .padStart(12, "0")}`,
     name,
     url: `https://${name}.example`,
-    date_added: String((Date.parse(dayOf(name)) / 1000 + 11_644_473_600) * 1e6),
+    // Without the fraction, if it has taken them over from a list.
+    date_added: String(
+      (Date.parse(dayOf(name)) / 1000 + 11_644_473_600) * 1e6 + (basename(folder) === "first" ? 5e5 : 0),
+    ),
   }));
   writeFiles(folder, { Bookmarks: { version: 1, roots: { bookmark_bar: { children }, other: {} } } });
 }
@@ -97,6 +100,10 @@ async function startSource(kind: string) {
         ...(statistics.missingParts?.names ?? []),
       ];
     },
+    listTitles: () =>
+      vault.client.db
+        .all<{ title: string }>("SELECT content AS title FROM block WHERE is_entry ORDER BY title")
+        .map(({ title }) => title),
     has: (entry: string) => vault.client.db.get("SELECT 1 FROM block WHERE content = ?", entry) !== undefined,
   };
 }
@@ -125,6 +132,23 @@ it.each(Object.keys(KINDS))("follows a home that has moved, but to no older copy
   expect(await read("older", "a1", "a2")).toEqual(["home/ann/own"]);
   expect(await read("moved", "a2", "b3")).toEqual(expect.arrayContaining(["moved"]));
 });
+
+it("has each bookmark once that another browser has taken over", async () => {
+  const { read, listTitles } = await startSource("chromium-bookmarks");
+  await read("first", "a1", "a2", "b3");
+  expect(await read("second", "a1", "a2", "b3")).toEqual(["second"]);
+  expect(listTitles()).toEqual(["a1", "a2", "b3"]);
+});
+
+it.each(Object.keys(KINDS))(
+  "keeps its place while that drive is away and another phone is read: %s",
+  async (kind) => {
+    const { read, folder } = await startSource(kind);
+    await read("drive/own", "a1", "a2", "b3");
+    rmSync(join(folder, "drive"), { recursive: true });
+    expect(await read("others", "d4", "d5", "e6")).toEqual(["drive/own"]);
+  },
+);
 
 it("leaves a source with a Mac’s own messages, though its phone has them as well", async () => {
   const vault = await createTestVault();

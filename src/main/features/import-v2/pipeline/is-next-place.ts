@@ -3,6 +3,7 @@ import { basename, join } from "node:path";
 import { CHROMIUM_BOOKMARKS } from "../../../../../shared/datasources/sources/chromium-bookmarks.ts";
 import { IMESSAGE } from "../../../../../shared/datasources/sources/imessage.ts";
 import type { PipelineContext } from "../framework/pipeline-context.ts";
+import { isGone } from "../shared/source-files/place-of.ts";
 import { isMessage } from "./gate/place-messages.ts";
 import { isFromElsewhere } from "./gate/places-of-entries.ts";
 import { titleOf } from "./pairing/pair-entries.ts";
@@ -14,7 +15,8 @@ const isEntry: Sql = (block) => `${block}.is_entry`;
 const uidOf: Sql = (block) => `${block}.source_uid`;
 
 // Chats that are as before haven't been read. Of more than a hundred entries, the last hundred count as well: who began with
-// a copy of them may have gone another way since.
+// a copy of them may have gone another way since. Bookmarks that go from one browser to another by a list lose parts of a
+// second.
 const compare = (isCounted: Sql, keyOf: Sql) => `
   WITH known AS MATERIALIZED (
     SELECT mtime, ${keyOf("old")} IN (SELECT ${keyOf("new")} FROM new_state AS new)
@@ -23,7 +25,7 @@ const compare = (isCounted: Sql, keyOf: Sql) => `
     WHERE ${isCounted("old")} AND iif(is_entry, source_uid, container) NOT IN (
       SELECT source_uid FROM previous_state AS entry WHERE is_entry AND ${isFromElsewhere("entry")})
   )
-  SELECT max(mtime) > (SELECT max(mtime) FROM new_state) AS isOlder,
+  SELECT max(mtime) / 1000 > (SELECT max(mtime) / 1000 FROM new_state) AS isOlder,
     avg(is_there) > 0.5 AND (
       SELECT avg(is_there) > 0.5 FROM (SELECT is_there FROM known ORDER BY mtime DESC LIMIT 100)) AS hasMost
   FROM known`;
@@ -40,8 +42,10 @@ export function isNextPlace(own: string, path: string, { refs, tempDb }: Pipelin
   const sql = compare(isCounted, isOfBrowser ? titleOf : uidOf);
   const { isOlder, hasMost } = tempDb.get<{ isOlder: number | null; hasMost: number | null }>(sql)!;
   if (isOlder) return false;
+  // While the drive with somebody's backups is away, another one's phone doesn't take their place.
+  if (!existsSync(own)) return hasMost === 1 || isOlder === null || isGone(own);
   // A Mac's own notes and messages go on beside the backup of its phone.
-  return !existsSync(own) || (hasMost === 1 && (isOfBrowser || [own, path].every(isPhone)));
+  return hasMost === 1 && (isOfBrowser || [own, path].every(isPhone));
 }
 
 const isPhone = (place: string): boolean =>
