@@ -15,15 +15,9 @@ const leftFiles = (side: Side) => `
     type IN ('Document', 'File', 'Note')
     OR iif(type = 'Conversation', own.metadata ->> '$.entity.subtype', NULL) = 'transcribed-speech')`;
 
-// A recording that was renamed says the same, but for its title.
 const nameFiles = (side: Side) => `
   SELECT *, count(*) OVER (PARTITION BY type, name) AS namesakes FROM (
-    WITH file AS MATERIALIZED (${leftFiles(side)})
-    SELECT id, uid, type, plain_name(iif(type = 'Conversation', title, file_name)) AS name FROM file
-    UNION ALL
-    SELECT file.id, uid, 'Recording', digest(group_concat(own.content, '' ORDER BY text.place))
-    FROM file CROSS JOIN ${side.unmatched} AS text ON text.entry = uid CROSS JOIN ${side.blocks} AS own ON own.id = text.id
-    WHERE type = 'Conversation' AND own.content <> title GROUP BY file.id
+    SELECT id, uid, type, plain_name(iif(type = 'Conversation', title, file_name)) AS name FROM (${leftFiles(side)})
   )`;
 
 const FIND_NAMESAKES = `

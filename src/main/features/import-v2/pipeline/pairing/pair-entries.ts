@@ -209,6 +209,11 @@ export function pairEntries(tempDb: TempDatabase): void {
   pairContacts(tempDb);
 }
 
+/** A browser that takes over those of another one may date them anew. Beside each other, both have their own. */
+export function pairRedatedBookmarks(tempDb: TempDatabase): void {
+  applyRules(tempDb, [["type = 'Bookmark' AND texts = 0", SAME_TEXT]]);
+}
+
 function applyRules(tempDb: TempDatabase, rules: readonly Rule[]): void {
   for (const [condition, sameIn] of rules) {
     tempDb.run(`INSERT INTO pair ${selectPairs(unpairedEntries(condition), sameIn)}`);

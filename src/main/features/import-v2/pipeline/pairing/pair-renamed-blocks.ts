@@ -9,9 +9,10 @@ import { fileNameIn, folderIn, idInName, nameWithinEntry, respell } from "./name
 import { noteMovedEntries } from "./note-moved-entries.ts";
 import { pairEditedFiles } from "./pair-edited-files.ts";
 import { pairEditedNotes } from "./pair-edited-notes.ts";
-import { describeUnmatchedEntries, pairEntries } from "./pair-entries.ts";
+import { describeUnmatchedEntries, pairEntries, pairRedatedBookmarks } from "./pair-entries.ts";
 import { pairFolders } from "./pair-folders.ts";
 import { pairNamesakes } from "./pair-namesakes.ts";
+import { pairRenamedRecordings } from "./pair-renamed-recordings.ts";
 import { pairMovedShortTexts } from "./pair-short-texts.ts";
 import { pairTexts } from "./pair-texts.ts";
 import { selectPairs } from "./sides.ts";
@@ -82,9 +83,11 @@ export function adoptNewNames(
     tempDb.run(PAIR_RESPELLED);
     describeUnmatchedEntries(tempDb);
     pairEntries(tempDb);
+    if (isWhole) pairRedatedBookmarks(tempDb);
     pairEditedNotes(tempDb, isWhole ? undefined : readFiles);
     pairFolders(tempDb, isWhole);
     pairMovedShortTexts(tempDb);
+    pairRenamedRecordings(tempDb);
     if (isWhole) pairEditedFiles(tempDb);
     pairNamesakes(tempDb, isWhole);
     pairTexts(tempDb);
