@@ -35,8 +35,8 @@ it("finds a phrase in a document as a search does, and nowhere else", () => {
   const mail = add("The rent", null, "Gudrun Holz");
   add("The rent is fair", add("Another mail", null));
   const fair = add("I think the **rent** is\n**fair**.", mail);
-  const long = add("Our long\u2011term plan for Zürich, as Gudrun (32) said", mail);
-  const texts = ["rent is fair", "long-term", "gudrun", "zurich", "is", "rent fair", 'the "rent', "(32)"];
+  const long = add('Our long\u2011term plan for Zürich, as "Gudrun" (32) said', mail);
+  const texts = ['"rent is fair"', "long-term", "gudrun", "zurich", "is", "rent fair", 'as "gudrun', "(32)"];
   expect(texts.map((text) => findIn(mail, text))).toEqual([
     [fair],
     [long],
@@ -44,7 +44,7 @@ it("finds a phrase in a document as a search does, and nowhere else", () => {
     [long],
     [fair],
     [],
-    [mail, fair],
+    [long],
     [long],
   ]);
 });

@@ -1,6 +1,7 @@
 import { sql } from "kysely";
 import type { UiFilter } from "../../../../../shared/data-grid/ui-records.ts";
 import type { QueryConnection } from "../../../database/connection/query-connection.ts";
+import { quoteFtsText } from "../../../database/queries/quote-fts-text.ts";
 import { findTexts } from "../../search/full-text/find-texts.ts";
 import { findDatastoresInDeletion } from "./datastores-in-deletion.ts";
 import { type MaybeCondition, where } from "./ui-filters.ts";
@@ -27,7 +28,8 @@ export function findPhrase(
   const { first, last } = db.get(ends.compile(db.compose))!;
   if (first === null || last === null) return [];
   const search = {
-    query: `"${String(value).replaceAll('"', " ")}"`,
+    // Some put it into quotation marks, as elsewhere.
+    query: quoteFtsText(String(value).replace(/^"|"$/g, "")),
     scope: isWithin,
     ids: { first, last },
     inDeletion: findDatastoresInDeletion(db),
