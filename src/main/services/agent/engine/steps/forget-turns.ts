@@ -28,7 +28,8 @@ export function forgetTurns(messages: readonly ModelMessage[], excess: number): 
     saved += estimateMessageTokens(messages[end]!);
     end += 1;
   }
-  if (end === begin) return messages;
+  // A few words take less room than to say that they are left out.
+  if (saved <= REST_TOKENS) return messages;
   const isOnlyTurn = turnAt === begin;
   const room = saved - excess - (isOnlyTurn ? 0 : REST_TOKENS);
   const beginning = shortenTurn(messages.slice(turnAt, end), room * (1 - SPARE_SHARE));

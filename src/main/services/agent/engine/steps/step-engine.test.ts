@@ -297,7 +297,7 @@ it("An answer of many steps fits a small model, which still knows what it has ch
   for (const { sent } of services.requests) expect(estimateTokens(sent)).toBeLessThan(1200);
 }, 20_000);
 
-it("A small model sees all that it has looked for, and so comes to an end", async () => {
+it("A small model sees all that it has looked for, beside a few words from before, and so comes to an end", async () => {
   const wanted = ["kestrel", "heron"];
   services.reply = ({ sent }) => {
     const next = wanted.find((word) => !sent.includes(word));
@@ -306,9 +306,14 @@ it("A small model sees all that it has looked for, and so comes to an end", asyn
   const execute = async () => ({ text: "Once upon a time ".repeat(400) });
   const actions = [{ id: "tale.read", sideEffectClass: "read", execute } as const];
   const baseSystemPrompt = "You help. ".repeat(900);
-  const { result } = await run({ actions, config: { baseSystemPrompt, inputBudget: 3072 } });
+  const { config, state } = await prepare({ actions, config: { baseSystemPrompt, inputBudget: 3072 } });
+  const before: readonly ModelMessage[] = [
+    { role: "user", content: "Good day" },
+    { role: "assistant", content: "Welcome back." },
+  ];
+  const result = await engine.run(config, { ...state, messages: [...before, ...state.messages] });
   expect(result).toMatchObject({ outcome: "completed", state: { currentStep: 3 } });
-  expect(services.requests.at(-1)?.sent).toMatch(/Once upon a time.*Only a part stands here/);
+  expect(services.requests.at(-1)?.sent).toMatch(/Welcome back.*Once upon a time.*Only a part stands here/);
 });
 
 it("What a search for tools has found stays as its provider takes it, however much there is to read", async () => {
