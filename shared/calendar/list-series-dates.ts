@@ -45,6 +45,7 @@ export function* listSeriesDates(
   const first = new Date(Date.UTC(written.getFullYear(), written.getMonth(), written.getDate()));
   const isNamed = findNamedDays(rule, first);
   const isTold = isNamed(first);
+  const firstNumber = numberOf(first, rule);
   const interval = Number(rule.INTERVAL) || 1;
   const most = Number(rule.COUNT) || Number.POSITIVE_INFINITY;
   const end = Math.min(until, readLastDay(String(rule.UNTIL))?.setHours(24) ?? until);
@@ -54,7 +55,7 @@ export function* listSeriesDates(
   // To count the dates, one has to begin with the first.
   for (let days = most === Number.POSITIVE_INFINITY ? passedDays : 0; days < lastDays; days += 1) {
     const day = new Date(first.getTime() + days * DAY_MS);
-    const passed = numberOf(day, rule) - numberOf(first, rule);
+    const passed = numberOf(day, rule) - firstNumber;
     if ((isTold ? found : passed / interval) >= most) return;
     if (passed % interval !== 0 || (isTold && !isNamed(day))) continue;
     found += 1;
@@ -74,14 +75,15 @@ function findNamedDays({ FREQ, BYSETPOS, ...rule }: Rule, first: Date): (day: Da
   const weekdays = listOf(rule.BYDAY ?? (FREQ === "WEEKLY" ? WEEKDAYS[first.getUTCDay()] : undefined));
   const places = listOf(BYSETPOS);
   const isListed = (day: Date): boolean => {
+    const weekday = WEEKDAYS[day.getUTCDay()]!;
+    const ofWeekday = weekdays?.filter((name) => name.endsWith(weekday));
+    if (ofWeekday?.length === 0 || !isAnyIn(months, `${day.getUTCMonth() + 1}`)) return false;
     const date = day.getUTCDate();
     const fromEnd = lengthOfMonth(day) - date + 1;
-    const weekday = WEEKDAYS[day.getUTCDay()]!;
     return (
-      isAnyIn(months, `${day.getUTCMonth() + 1}`) &&
       isAnyIn(dates, `${date}`, `-${fromEnd}`) &&
       // "2TU" is the second Tuesday of a month, "-1TU" the last one.
-      isAnyIn(weekdays, weekday, `${Math.ceil(date / 7)}${weekday}`, `-${Math.ceil(fromEnd / 7)}${weekday}`)
+      isAnyIn(ofWeekday, weekday, `${Math.ceil(date / 7)}${weekday}`, `-${Math.ceil(fromEnd / 7)}${weekday}`)
     );
   };
   if (!places) return isListed;
