@@ -89,9 +89,9 @@ function makeRoomForResults(
   let beside = plan(limits, messages.slice(0, latestAt));
   const missing = () => least - roomBeside(beside);
   beside = plan(limits, trimOlderResults(beside.messages, wanted - roomBeside(beside), findReadsOn));
-  // Beside a very long question they take a part of the answer's room, but never all of it.
+  // Beside a very long question, results take a part of the answer's room, but never all of it.
   const mostBeside = () => roomBeside(beside) + (contextWindow - inputBudget) / 2;
-  // So does what was said before, as long as there are none: a small model would else know little of it.
+  // Until there are any, what was said before may take it: a small model would else know little of that.
   const excessOfTurns = latest.length > 0 ? missing() : -mostBeside();
   if (excessOfTurns > 0) beside = plan(limits, forgetTurns(beside.messages, excessOfTurns));
   let loadedToolCount = beside.toolPlan.loadedCatalog.length;
