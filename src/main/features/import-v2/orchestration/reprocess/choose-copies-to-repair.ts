@@ -28,5 +28,6 @@ export function chooseCopiesToRepair(
     else others.push(name);
   }
   const unread = [...new Set(others)].filter((name) => !read.has(name));
-  return { read: [...read.values()].reverse(), unread };
+  // A repair has kept several states at once, in this order.
+  return { read: [...read.values()].sort((one, other) => one.sequence - other.sequence), unread };
 }

@@ -169,8 +169,13 @@ it(
 
 const card = (name: string, number: string) =>
   `BEGIN:VCARD\r\nUID:urn:contact:${name}\r\nFN:${name}\r\nTEL:${number}\r\nEND:VCARD\r\n`;
-const event = (title: string) =>
-  `BEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nUID:1\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT\r\nEND:VCALENDAR`;
+const calendar = (titles: Readonly<Record<string, string>>) => {
+  const events = Object.entries(titles).map(
+    ([uid, title]) =>
+      `BEGIN:VEVENT\r\nUID:${uid}\r\nSUMMARY:${title}\r\nDTSTART:20240101T090000Z\r\nEND:VEVENT\r\n`,
+  );
+  return `BEGIN:VCALENDAR\r\n${events.join("")}END:VCALENDAR`;
+};
 
 type Imports = readonly (readonly [chosen: string | readonly string[], files: Files])[];
 
@@ -188,9 +193,17 @@ it.each<[what: string, kind: string, imports: Imports]>([
     "calendars",
     "ics-calendar",
     [
-      ["Work.ics", { "Work.ics": event("Talk") }],
-      ["Home.ics", { "Home.ics": event("Tea") }],
-      ["Work.ics", { "Work.ics": event("Talk at noon") }],
+      ["Work.ics", { "Work.ics": calendar({ 1: "Talk" }) }],
+      ["Home.ics", { "Home.ics": calendar({ 1: "Tea" }) }],
+      ["Work.ics", { "Work.ics": calendar({ 1: "Talk at noon" }) }],
+    ],
+  ],
+  [
+    "states of a calendar in folders by year",
+    "ics-calendar",
+    [
+      ["2023/Home.ics", { "2023/Home.ics": calendar({ Tea: "Tea", Talk: "Talk" }) }],
+      ["2024/Home.ics", { "2024/Home.ics": calendar({ Tea: "Tea at noon" }) }],
     ],
   ],
   [

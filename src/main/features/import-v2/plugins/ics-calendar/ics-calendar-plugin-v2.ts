@@ -106,6 +106,8 @@ export class IcsCalendarPluginV2 extends AbstractBasePlugin<TitledCalendar[], Ti
       filesSkipped: this.#state.filesSkipped,
     });
     const { knownBlocks, earlierSource } = context;
+    // The archive gives the newest state last. Of an event that several files have, the first one stays.
+    if (earlierSource?.isCopy) files.reverse();
     const named = knownBlocks ? withKnownNames(files, knownBlocks, earlierSource) : files;
     return titleCalendars(named, context);
   }

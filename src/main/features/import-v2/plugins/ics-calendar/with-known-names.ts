@@ -35,7 +35,7 @@ export function withKnownNames<Chosen extends Calendar>(
   knownBlocks: KnownBlocks,
   earlierSource: EarlierSource | undefined,
 ): Chosen[] {
-  const taken = new Set(calendars.map(({ calendarUid }) => calendarUid));
+  const taken = new Set(earlierSource?.isCopy ? [] : calendars.map(({ calendarUid }) => calendarUid));
   return calendars.map((calendar) => {
     taken.delete(calendar.calendarUid);
     const [known] = listCandidates(calendar, knownBlocks, earlierSource)
@@ -43,7 +43,8 @@ export function withKnownNames<Chosen extends Calendar>(
       .sort(byLikeness);
     const isFree = (uid: string) => !taken.has(uid) && !knownBlocks.find(uid);
     const calendarUid = known?.calendarUid ?? findFreeName(calendar.calendarUid, isFree);
-    taken.add(calendarUid);
+    // The archive may have several states of one.
+    if (!earlierSource?.isCopy) taken.add(calendarUid);
     return { ...calendar, calendarUid, calendarName: known?.calendarName ?? calendar.calendarName };
   });
 }
