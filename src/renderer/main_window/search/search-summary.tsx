@@ -67,10 +67,10 @@ export function SearchSummary({ page, rows, count, lack, ...more }: SearchSummar
 
 function ComesClose() {
   const params = useSearchParams();
-  if (!isNarrowed(params)) return <p>Nothing holds all of these words. Here is what comes close.</p>;
+  if (!isNarrowed(params)) return <p>No entry holds all of these words. Here is what comes close.</p>;
   return (
     <p>
-      With these filters, nothing holds all of these words. Here is what comes close.{" "}
+      With these filters, no entry holds all of these words. Here is what comes close.{" "}
       <TextButton onClick={() => searchEverywhere(params)}>Search all sources and times</TextButton>
     </p>
   );
