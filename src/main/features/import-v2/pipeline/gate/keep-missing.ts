@@ -82,7 +82,9 @@ export function keepMissing(
       );
       if (others > 0) noteOthers(context);
     }
-    if (mayGo !== "nothing" && (mayGo === "of-place" || place?.isOwn) && !tempDb.get(HAS_READ_ALL)) {
+    // Other kinds don't tell what they have read to its end.
+    const isToldOfParts = mayGo === "of-place" || (mayGo === "all" && place?.isOwn && place.isFollowed);
+    if (isToldOfParts && !tempDb.get(HAS_READ_ALL)) {
       judgeMissing(tempDb, () => takeOverBlocks(tempDb, SELECT_NOT_READ, [], onKept));
     }
     if (mayGo === "all") takeOverBlocks(tempDb, withAllBelow(SELECT_OTHER_KINDS), [], onKept);

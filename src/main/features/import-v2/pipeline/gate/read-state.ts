@@ -10,6 +10,8 @@ import type { ReadPlace } from "../followed-place.ts";
 import { isRepair } from "../is-repair.ts";
 import { hasGoneBack } from "../repairs/has-gone-back.ts";
 
+/** Archives tell the time of a file in steps of two seconds. */
+const TIME_STEP_MS = 2000;
 const KEY = "readStates";
 const STATE = "readState";
 
@@ -69,7 +71,11 @@ export async function judgeReadState(context: PipelineContext, vault: QueryConne
     return;
   }
   const own = vault.get<{ place: string | null }>(FIND_OWN_PLACE, datastoreId)?.place;
-  provide({ newestFile, isOlder: newestFile < known.newestFile, isOfSamePlace: known.place === own });
+  provide({
+    newestFile,
+    isOlder: newestFile + TIME_STEP_MS <= known.newestFile,
+    isOfSamePlace: known.place === own,
+  });
 }
 
 export const getReadState = (context: PipelineContext): ReadState | undefined =>
@@ -96,6 +102,17 @@ export function noteReadState(
     ? { last, older: [...older, eventSequence ?? 0] }
     : { last: { ...last, [start]: { place, newestFile: Math.min(newestFile, Date.now()) } }, older };
   createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, KEY, JSON.stringify(states));
+}
+
+/** What was read last at a place, as a person may have said though it bears no sign of that. */
+export function findStateReadAt(
+  place: string,
+  vault: QueryConnection,
+  datastoreId: number,
+): string | undefined {
+  if (hasGoneBack(vault, datastoreId)) return undefined;
+  const { last } = readStates(vault, datastoreId);
+  return Object.keys(last).find((start) => last[start]!.place === place);
 }
 
 function readStates(vault: QueryConnection, datastoreId: number): ReadStates {

@@ -1,7 +1,9 @@
 import type { QueryConnection } from "../../../../database/connection/query-connection.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
-import { areFilesNamed } from "../../shared/source-files/earlier-source.ts";
+import { areFilesNamed, isFromPiece, isNextState } from "../../shared/source-files/earlier-source.ts";
+import { isPacked, originalPlaceOf } from "../../shared/source-files/place-of.ts";
 import { findReadPlace } from "../followed-place.ts";
+import { isRepair } from "../is-repair.ts";
 import { giveBackNames } from "../pairing/give-back-names.ts";
 import { pairRenamedBlocks } from "../pairing/pair-renamed-blocks.ts";
 import { keepLaterStates } from "./keep-later-states.ts";
@@ -31,15 +33,26 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   keepUnreadParts(context);
   await nameChosenFiles(context, vault);
   const isOwnFolder = place?.isOwn === true && isFolderOfDocuments(context);
-  const isWhole = !isOlderState && (mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder)));
+  const isPiece = isPieceInArchive(context);
+  // The vault has had all of what is repaired, be it under other names.
+  const isKnown = isPiece && isRepair(context);
+  const isWhole =
+    !isOlderState && (isKnown || mayGo !== "nothing" || (isReadWhole && (isOwn || isOwnFolder)));
   const readFiles = listReadFiles(context, vault);
   pairRenamedBlocks(context, { isWhole, readFiles });
   noteAllFiles(context);
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);
   keepMissing(context, { mayGo, place, isElsewhere, isPresent, readFiles });
-  if (isOlderState) giveBackNames(context.tempDb);
+  if (isOlderState || isPiece) giveBackNames(context.tempDb, isOlderState);
 }
+
+/** What an archive has only some of goes on where it was, and will be exported from there again. */
+const isPieceInArchive = (context: PipelineContext): boolean =>
+  isFromPiece(context) &&
+  !isNextState(context) &&
+  context.input.source.type === "directory" &&
+  isPacked(originalPlaceOf(context.input.source.path, context));
 
 /** What is gone from there may have another name now, also where it stays in the vault. An archive may lack it. */
 const isFolderOfDocuments = (context: PipelineContext): boolean =>

@@ -2,12 +2,14 @@ import type { TempDatabase } from "../../framework/temp-database.ts";
 
 const RENAMED = "(SELECT previous_uid FROM previous_state WHERE previous_uid IS NOT NULL)";
 
-// What the vault lacks makes room for what it has.
+const FIND_NAMESAKES = `
+  SELECT source_uid AS uid FROM new_state
+  WHERE source_uid IN ${RENAMED} AND source_uid NOT IN (SELECT source_uid FROM previous_state)`;
+
 const DROP_NAMESAKES = `
   DELETE FROM new_state WHERE source_uid IN (
     WITH RECURSIVE part (uid) AS (
-      SELECT source_uid FROM new_state
-      WHERE source_uid IN ${RENAMED} AND source_uid NOT IN (SELECT source_uid FROM previous_state)
+      ${FIND_NAMESAKES}
       UNION
       SELECT new.source_uid FROM part CROSS JOIN new_state AS new ON new.container = uid
     )
@@ -18,7 +20,9 @@ const nameInVault = (uid: string) =>
   `coalesce((SELECT previous_uid FROM previous_state AS old WHERE old.source_uid = new_state.${uid}), ${uid})`;
 
 const STEPS = [
-  DROP_NAMESAKES,
+  `UPDATE new_state SET container = coalesce(old.previous_container, old.container)
+   FROM previous_state AS old
+   WHERE old.source_uid = new_state.source_uid AND old.previous_uid IS NOT NULL AND old.is_entry`,
   `UPDATE new_state SET source_uid = ${nameInVault("source_uid")}, container = ${nameInVault("container")}`,
   // All new names go before any old one comes back.
   "UPDATE previous_state SET source_uid = NULL WHERE previous_uid IS NOT NULL",
@@ -27,9 +31,14 @@ const STEPS = [
    WHERE previous_container IS NOT NULL`,
 ];
 
-/** Has blocks that were found again keep the names that the vault has for them. To be called once all is taken over. */
-export function giveBackNames(tempDb: TempDatabase): void {
+/**
+ * Has blocks that were found again keep the names and places that the vault has for them. To be called once all is taken over.
+ * What the vault lacks makes room for them in an older state only: otherwise, all go by their new names where one is taken.
+ */
+export function giveBackNames(tempDb: TempDatabase, isOlderState: boolean): void {
   if (!tempDb.get(`SELECT 1 FROM ${RENAMED} LIMIT 1`)) return;
+  if (isOlderState) tempDb.run(DROP_NAMESAKES);
+  else if (tempDb.get(`${FIND_NAMESAKES} LIMIT 1`)) return;
   for (const sql of STEPS) tempDb.run(sql);
   tempDb.run("UPDATE previous_state SET folder_change = NULL WHERE folder_change IS NOT NULL");
 }

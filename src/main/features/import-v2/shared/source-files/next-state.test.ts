@@ -15,7 +15,8 @@ it.each([
   {
     what: "two months of bills with the same terms",
     names: ["invoice", "timesheet", "payslip", "terms"],
-    textOf: (name: string, folder: string) => (name === "terms" ? TERMS : `The ${name} of ${folder}. ${TERMS}`),
+    textOf: (name: string, folder: string) =>
+      name === "terms" ? TERMS : `The ${name} of ${folder}. ${TERMS}`,
     alike: 1,
   },
   {
@@ -45,7 +46,9 @@ it.each([
   const { datastoreGuid } = await importInThread(vault, "markdown", join(vault.folder, "January"));
   write("February");
   await importInThread(vault, "markdown", join(vault.folder, "February"), datastoreGuid);
-  const both = new Set(["January", "February"].flatMap((folder) => names.map((name) => textOf(name, folder))));
+  const both = new Set(
+    ["January", "February"].flatMap((folder) => names.map((name) => textOf(name, folder))),
+  );
   expect(both.size).toBe(2 * names.length - alike);
   expect(new Set(texts())).toEqual(both);
 });

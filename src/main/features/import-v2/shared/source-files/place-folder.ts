@@ -101,7 +101,8 @@ function findKnown(
   { files, folders, place }: EarlierSource,
   known: KnownFiles,
 ): (relativePath: string) => string | undefined {
-  const chosen = new Map(files.map((file) => [file.path, file.name]));
+  // An archive is noted as a file as well.
+  const chosen = new Map(files.filter(({ path }) => path !== folder).map(({ path, name }) => [path, name]));
   const places = [...folders, ...(place === "" ? [] : [{ name: "", path: place }])];
   places.sort((one, other) => other.path.length - one.path.length);
   return (relativePath) => {
