@@ -104,6 +104,8 @@ async function startSource(kind: string) {
       vault.client.db
         .all<{ title: string }>("SELECT content AS title FROM block WHERE is_entry ORDER BY title")
         .map(({ title }) => title),
+    /** By these, a bookmark that is renamed stays the same. */
+    listIds: () => vault.client.db.all("SELECT _id, source_uid FROM block WHERE is_entry"),
     has: (entry: string) => vault.client.db.get("SELECT 1 FROM block WHERE content = ?", entry) !== undefined,
   };
 }
@@ -138,6 +140,14 @@ it("has each bookmark once that another browser has taken over", async () => {
   await read("first", "a1", "a2", "b3");
   expect(await read("second", "a1", "a2", "b3")).toEqual(["second"]);
   expect(listTitles()).toEqual(["a1", "a2", "b3"]);
+});
+
+it("leaves bookmarks the ids of their own browser when another one has them as well", async () => {
+  const { read, listIds } = await startSource("chromium-bookmarks");
+  await read("own", "a1", "a2", "b3", "b4");
+  const ids = listIds();
+  await read("others", "a1", "a2", "d5");
+  expect(listIds()).toEqual(expect.arrayContaining(ids));
 });
 
 it.each(Object.keys(KINDS))(

@@ -44,7 +44,9 @@ export async function takeFromSource(context: PipelineContext, vault: QueryConne
   markFromElsewhere(context, place);
   if (!isPresent) keepLaterStates(context);
   keepMissing(context, { mayGo, place, isElsewhere, isPresent, readFiles });
-  if (isOlderState || isPiece) giveBackNames(context.tempDb, isOlderState);
+  // Another browser has names of its own for what both have.
+  const isBeside = place?.isOfProgram === true && !place.isOwn;
+  if (isOlderState || isPiece || isBeside) giveBackNames(context.tempDb, isOlderState);
 }
 
 /** What an archive has only some of goes on where it was, and will be exported from there again. */
