@@ -1,4 +1,5 @@
 import type { TempDatabase } from "../../framework/temp-database.ts";
+import { joinStoredFiles, STORED_FILE_NAME } from "../../packages/join-stored-files.ts";
 
 const RENAMED = "(SELECT previous_uid FROM previous_state WHERE previous_uid IS NOT NULL)";
 
@@ -20,10 +21,15 @@ const nameInVault = (uid: string) =>
   `coalesce((SELECT previous_uid FROM previous_state AS old WHERE old.source_uid = new_state.${uid}), ${uid})`;
 
 const STEPS = [
-  `UPDATE new_state SET container = coalesce(old.previous_container, old.container)
-   FROM previous_state AS old
-   WHERE old.source_uid = new_state.source_uid AND old.previous_uid IS NOT NULL AND old.is_entry`,
   `UPDATE new_state SET source_uid = ${nameInVault("source_uid")}, container = ${nameInVault("container")}`,
+  // How much a title tells of the folder, and where links lead, hangs on what lies beside them.
+  `UPDATE new_state SET content = iif(instr(old.content, new_state.content), old.content, new_state.content),
+     metadata = old.metadata, container = coalesce(old.previous_container, old.container)
+   FROM previous_state AS old
+   WHERE old.previous_uid = new_state.source_uid AND (old.is_entry OR old.content = new_state.content)`,
+  `INSERT OR IGNORE INTO kept_file (name, source_uid)
+   SELECT ${STORED_FILE_NAME}, old.previous_uid FROM previous_state AS old ${joinStoredFiles("old.metadata")}
+   WHERE old.previous_uid IS NOT NULL`,
   // All new names go before any old one comes back.
   "UPDATE previous_state SET source_uid = NULL WHERE previous_uid IS NOT NULL",
   "UPDATE previous_state SET source_uid = previous_uid, previous_uid = NULL WHERE previous_uid IS NOT NULL",
@@ -32,7 +38,7 @@ const STEPS = [
 ];
 
 /**
- * Has blocks that were found again keep the names and places that the vault has for them. To be called once all is taken over.
+ * Has blocks that were found again keep the names, titles and places that the vault has for them. To be called once all is taken over.
  * What the vault lacks makes room for them in an older state only: otherwise, all go by their new names where one is taken.
  */
 export function giveBackNames(tempDb: TempDatabase, isOlderState: boolean): void {
