@@ -5,7 +5,7 @@ import type { QueryConnection } from "../../../../database/connection/query-conn
 import { createQueryBuilderDatastoreMetadataKv } from "../../../../services/datastore/datastore-metadata-kv.ts";
 import type { PipelineContext } from "../../framework/pipeline-context.ts";
 import { type WalkOptions, walk } from "../../plugins/filesystem/walk/walk.ts";
-import { originalPlaceOf } from "../../shared/source-files/place-of.ts";
+import { isPacked, originalPlaceOf } from "../../shared/source-files/place-of.ts";
 import type { ReadPlace } from "../followed-place.ts";
 import { isRepair } from "../is-repair.ts";
 import { hasGoneBack } from "../repairs/has-gone-back.ts";
@@ -34,6 +34,8 @@ export interface ReadState {
   readonly isOlder: boolean;
   /** Whether the last one was read here as well, or where the source lay until now. */
   readonly isOfSamePlace: boolean;
+  /** Whether the vault's dates tell nothing: earlier versions have dated what came in an archive by its unpacking. */
+  readonly isVaultUndated?: boolean;
 }
 
 const FIND_NEWEST = "SELECT max(mtime) AS time FROM new_state WHERE is_entry";
@@ -66,11 +68,12 @@ export async function judgeReadState(context: PipelineContext, vault: QueryConne
     ? (tempDb.get<{ time: number | null }>(FIND_NEWEST)!.time ?? 0)
     : await findNewestFile(input.source.path, importer?.supportedTypes, context);
   const known = hasGoneBack(vault, datastoreId) ? undefined : last[start];
+  const own = vault.get<{ place: string | null }>(FIND_OWN_PLACE, datastoreId)?.place ?? "";
   if (!known || known.place === place) {
-    provide({ newestFile, isOlder: false, isOfSamePlace: true });
+    const isVaultUndated = !known && isPacked(own);
+    provide({ newestFile, isOlder: false, isOfSamePlace: true, isVaultUndated });
     return;
   }
-  const own = vault.get<{ place: string | null }>(FIND_OWN_PLACE, datastoreId)?.place;
   provide({
     newestFile,
     isOlder: newestFile + TIME_STEP_MS <= known.newestFile,

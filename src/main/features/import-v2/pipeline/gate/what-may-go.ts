@@ -43,8 +43,10 @@ export function showsPresent(context: PipelineContext, place: ReadPlace | undefi
   if (context.refs.eventType !== "update" || context.refs.regionScope !== undefined) return true;
   if (isRepair(context)) return false;
   const state = getReadState(context);
-  if (state && isOfFiles(context))
-    return state.isOfSamePlace && (place?.isOwn === true || state.start !== "");
+  if (state && isOfFiles(context)) {
+    const isAtPlace = place?.isOwn === true || state.start !== "" || state.isVaultUndated === true;
+    return state.isOfSamePlace && isAtPlace;
+  }
   if (state?.isOlder) return false;
   if (areFilesNamed(context)) return true;
   // What has moved to another place may be an older copy.
