@@ -226,6 +226,14 @@ it.each<[what: string, kind: string, imports: Imports]>([
     ],
   ],
   [
+    "states of an address book in folders by year",
+    "vcf-contacts",
+    [
+      ["2023/contacts.vcf", { "2023/contacts.vcf": card("Ann", "+4930111111") }],
+      ["2024/contacts.vcf", { "2024/contacts.vcf": card("Ann", "+4930222222") }],
+    ],
+  ],
+  [
     "single notes",
     "markdown",
     [

@@ -39,20 +39,21 @@ export async function findVcfSource(source: ImportSource, context: PluginContext
   }
 }
 
-async function findFile(path: string, { fsApi, logger }: PluginContext): Promise<VcfSource> {
+async function findFile(path: string, context: PluginContext): Promise<VcfSource> {
+  const { fsApi, logger } = context;
   if (!(await fsApi.exists(path))) throw new Error(`Source path does not exist: ${path}`);
   const stats = await fsApi.stat(path);
   if (stats.isDirectory()) throw new Error("Path is a directory, expected VCF file");
   const fileName = fsApi.basename(path) || DEFAULT_FILE_NAME;
   if (!isVcfFileName(fileName)) logger.warn("File does not have .vcf extension, proceeding anyway");
-  return describe("single_file", path, fileName, [
+  return describe("single_file", path, nameBook(fileName, context), [
     { absolutePath: path, fileName, sizeBytes: stats.size, relativePath: fileName },
   ]);
 }
 
 function nameFiles(
   files: Extract<ImportSource, { type: "files" }>["files"],
-  { earlierSource, fsApi, knownBlocks }: PluginContext,
+  context: PluginContext,
 ): VcfSource {
   const [first] = files;
   if (!first) throw new Error("VCF Contacts plugin requires at least one file");
@@ -64,7 +65,7 @@ function nameFiles(
   }
   const archived = tellApart(
     files.map(({ path, name, size }) => ({
-      name: name || fsApi.basename(path) || DEFAULT_FILE_NAME,
+      name: name || context.fsApi.basename(path) || DEFAULT_FILE_NAME,
       sourcePath: path,
       sizeBytes: size,
     })),
@@ -76,11 +77,13 @@ function nameFiles(
     sizeBytes,
     relativePath: name,
   }));
-  // Whoever repairs an address book finds it under the name that it had.
+  return describe("multi_file", first.path, nameBook(first.name, context), sourceFiles);
+}
+
+/** Whoever repairs an address book finds it under the name that it had. */
+function nameBook(fileName: string, { earlierSource, knownBlocks }: PluginContext): string {
   const { original } = (earlierSource?.isCopy && knownBlocks?.metadataOf(ROOT_SOURCE_UID)) || {};
-  const knownName = original?.sourceFileName;
-  const ownName = typeof knownName === "string" ? knownName : first.name;
-  return describe("multi_file", first.path, ownName, sourceFiles);
+  return typeof original?.sourceFileName === "string" ? original.sourceFileName : fileName;
 }
 
 async function findFolder(path: string, context: PluginContext): Promise<VcfSource> {
