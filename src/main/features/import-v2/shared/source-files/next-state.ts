@@ -20,16 +20,16 @@ const HALF = 0.5;
 
 /**
  * Whether a folder holds the next state of what a source has from another one: of the files at the same paths, most share half
- * of their text, and one is unchanged. Programs name each export anew, and people file theirs side by side. With `start` begin
- * the paths in the source.
+ * of their text, and one is unchanged. Programs name each export anew, and people file theirs side by side. `locate` tells the
+ * paths in the source.
  */
 export async function isNextStateOf(
   { paths, nameEntries, readTexts }: FolderContent,
-  start: string,
+  locate: (relativePath: string) => string,
   source: Pick<EarlierSource, "hasTexts" | "listTexts">,
   { cancellationToken, logger }: Pick<PluginContext, "cancellationToken" | "logger">,
 ): Promise<boolean> {
-  const uids = nameEntries((path) => start + path);
+  const uids = nameEntries(locate);
   const files = paths.map((path, index) => ({ path, uid: uids[index]! }));
   const known = files.filter(({ uid }) => source.hasTexts(uid));
   if (known.length < LEAST_ALIKE) return false;
@@ -51,6 +51,41 @@ export async function isNextStateOf(
   }
   return isAnyUnchanged && alike >= LEAST_ALIKE && alike * 2 > compared;
 }
+
+/** What the one folder is called that holds all files: "Notes 2026/", or "" where there is none. */
+export interface RenamedTop {
+  readonly before: string;
+  readonly now: string;
+}
+
+/**
+ * Whoever packs a folder packs its name, too: "Notes 2026/Tea.md" may be the next state of "Notes 2025/Tea.md", or of "Tea.md".
+ * `formerName` is that of the folder or archive which the source has.
+ */
+export function findRenamedTop(
+  { paths, nameEntries }: FolderContent,
+  start: string,
+  formerName: string,
+  source: Pick<EarlierSource, "hasTexts">,
+): RenamedTop | undefined {
+  const [first = ""] = /^[^/]+\//.exec(paths[0] ?? "") ?? [];
+  const now = paths.every((path) => path.startsWith(first)) ? first : "";
+  const countKnown = (top?: RenamedTop) =>
+    nameEntries((path) => start + renameTop(path, top)).filter((uid) => source.hasTexts(uid)).length;
+  const tops = ["", `${formerName.replace(/\.zip$/i, "")}/`].map((before) => ({ before, now }));
+  let most = countKnown();
+  let found: RenamedTop | undefined;
+  for (const top of tops.filter(({ before }) => before !== now)) {
+    const count = countKnown(top);
+    if (count <= most) continue;
+    most = count;
+    found = top;
+  }
+  return found;
+}
+
+export const renameTop = (path: string, top: RenamedTop | undefined): string =>
+  top && path.startsWith(top.now) ? top.before + path.slice(top.now.length) : path;
 
 const spreadEvenly = <Item>(items: readonly Item[], most: number): readonly Item[] =>
   items.length <= most

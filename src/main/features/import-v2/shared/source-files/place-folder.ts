@@ -53,7 +53,7 @@ export function placeFolder(
     return {
       isOwn: true,
       isOfFiles: false,
-      locate: (relativePath) => ({ path: start + relativePath, sourceFile }),
+      locate: (relativePath) => ({ path: start + earlierSource.toFormerPath(relativePath), sourceFile }),
     };
   }
   const isOfFiles = earlierSource.isMadeOfFiles();
@@ -70,7 +70,7 @@ export function placeFolder(
     isOwn: false,
     isOfFiles,
     locate: (relativePath) => {
-      const name = find(relativePath) ?? start + relativePath;
+      const name = find(relativePath) ?? start + earlierSource.toFormerPath(relativePath);
       const isChosen = isOfFiles || chosen.has(name);
       return {
         path: name,
