@@ -91,13 +91,13 @@ const listEntries = (kind: Kind) =>
       .map(({ id, title, text }) => [id, [basename(title, KINDS[kind][1]), text]]),
   );
 
+// Among "Files and folders", a packed folder is an entry.
+const DOCUMENTS = ALL_KINDS.filter((kind) => kind !== "filesystem");
 /** Whoever packs a folder packs its name, too. */
 const FORMS = ["zip", "folder", "packed folder"] as const;
 
 describe.each(FORMS)("exports that come as a %s of another name each time", (form) => {
-  // Among "Files and folders", that folder is an entry.
-  const kinds = ALL_KINDS.filter((kind) => kind !== "filesystem" || form !== "packed folder");
-  it.each(kinds)("%s", async (kind) => {
+  it.each(form === "packed folder" ? DOCUMENTS : ALL_KINDS)("%s", async (kind) => {
     const [writeFile, ending] = KINDS[kind];
     const update = (path: string) => read(kind, path);
     const list = () => listEntries(kind);
@@ -164,6 +164,20 @@ it.each(ALL_KINDS)("goes on with notes that were also exported by themselves: %s
   await read(kind, await pack("All again", ["Work/Plan"], ", with more"));
   const edited = Object.entries(before).map(([id, [title, text]]) => {
     return [id, [title, title === "Plan" ? `${text}, with more` : text]];
+  });
+  expect(listEntries(kind)).toEqual(Object.fromEntries(edited));
+});
+
+it.each(DOCUMENTS)("goes on in the folder that came in an archive: %s", async (kind) => {
+  const [writeFile] = KINDS[kind];
+  const exports = join(vault.folder, "exports");
+  for (const title of NOTES) await writeFile(join(exports, "Notes"), title, write(title));
+  await read(kind, await packFolder(exports));
+  const before = listEntries(kind);
+  await writeFile(join(exports, "Notes"), "Tea", write("Tea", ", with more"));
+  await read(kind, join(exports, "Notes"));
+  const edited = Object.entries(before).map(([id, [title, text]]) => {
+    return [id, [title, title === "Tea" ? `${text}, with more` : text]];
   });
   expect(listEntries(kind)).toEqual(Object.fromEntries(edited));
 });

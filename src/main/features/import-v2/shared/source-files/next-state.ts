@@ -60,19 +60,20 @@ export interface RenamedTop {
 
 /**
  * Whoever packs a folder packs its name, too: "Notes 2026/Tea.md" may be the next state of "Notes 2025/Tea.md", or of "Tea.md".
- * `formerName` is that of the folder or archive which the source has.
+ * `formerNames` are those of the folder or archive which the source has, and of the chosen one: it may have been packed.
  */
 export function findRenamedTop(
   { paths, nameEntries }: FolderContent,
   start: string,
-  formerName: string,
+  formerNames: readonly string[],
   source: Pick<EarlierSource, "hasTexts">,
 ): RenamedTop | undefined {
   const [first = ""] = /^[^/]+\//.exec(paths[0] ?? "") ?? [];
   const now = paths.every((path) => path.startsWith(first)) ? first : "";
   const countKnown = (top?: RenamedTop) =>
     nameEntries((path) => start + renameTop(path, top)).filter((uid) => source.hasTexts(uid)).length;
-  const tops = ["", `${formerName.replace(/\.zip$/i, "")}/`].map((before) => ({ before, now }));
+  const folders = formerNames.map((name) => `${name.replace(/\.zip$/i, "")}/`);
+  const tops = ["", ...folders].map((before) => ({ before, now }));
   let most = countKnown();
   let found: RenamedTop | undefined;
   for (const top of tops.filter(({ before }) => before !== now)) {
