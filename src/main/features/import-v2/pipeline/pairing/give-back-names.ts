@@ -22,13 +22,15 @@ const nameInVault = (uid: string) =>
 
 const STEPS = [
   `UPDATE new_state SET source_uid = ${nameInVault("source_uid")}, container = ${nameInVault("container")}`,
-  // How much a title tells of the folder, and where links lead, hangs on what lies beside them. Texts can stand below another
-  // heading now.
+  // How much a title tells of the folder, and where links lead, hangs on what lies beside them.
   `UPDATE new_state SET content = iif(instr(old.content, new_state.content), old.content, new_state.content),
-     metadata = old.metadata,
-     container = iif(old.is_entry, coalesce(old.previous_container, old.container), new_state.container)
+     metadata = old.metadata
    FROM previous_state AS old
    WHERE old.previous_uid = new_state.source_uid AND (old.is_entry OR old.content = new_state.content)`,
+  // Texts can stand below another heading now.
+  `UPDATE new_state SET container = coalesce(old.previous_container, old.container)
+   FROM previous_state AS old
+   WHERE old.previous_uid = new_state.source_uid AND (old.is_entry OR old.is_boundary)`,
   `INSERT OR IGNORE INTO kept_file (name, source_uid)
    SELECT ${STORED_FILE_NAME}, old.previous_uid FROM previous_state AS old ${joinStoredFiles("old.metadata")}
    WHERE old.previous_uid IS NOT NULL`,
