@@ -248,7 +248,12 @@ export function ImportForm({ importer, isOnly, updated, onFetchInstead }: Import
         {found && (
           <>
             {!updated && !follower && hasChoice && (
-              <TargetChoice importer={importer} updatable={updatable} target={targetGuid} />
+              <TargetChoice
+                importer={importer}
+                updatable={updatable}
+                target={targetGuid}
+                exportName={found.name}
+              />
             )}
             {found.folderContents && !target && updatable.length > 0 && (
               <p className="text-text-secondary">{UPDATE_THERE}</p>

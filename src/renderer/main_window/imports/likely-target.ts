@@ -29,3 +29,28 @@ export function findLikelyTarget(
   // A person may keep several notebooks.
   return isOwnFolder(found, importer) ? null : undefined;
 }
+
+/**
+ * The source that is called most like an export, or was read from one that is: "Notes May" for "Notes June.zip". Of several, the
+ * one that has changed last.
+ */
+export function findNamedAlike<Source extends Pick<UiDatastore, "name" | "sourceUri" | "editedTime">>(
+  exportName: string,
+  sources: readonly Source[],
+): Source | undefined {
+  const likenessOf = ({ name, sourceUri }: Source) => {
+    const readFrom = sourceUri?.split(/[\\/]/).findLast(Boolean) ?? "";
+    return Math.max(...[name, readFrom].map((each) => countSharedStart(each, exportName)));
+  };
+  return sources.toSorted(
+    (one, other) => likenessOf(other) - likenessOf(one) || Number(other.editedTime) - Number(one.editedTime),
+  )[0];
+}
+
+function countSharedStart(one: string, other: string): number {
+  const letters = one.toLowerCase();
+  const others = other.toLowerCase();
+  let count = 0;
+  while (count < letters.length && letters[count] === others[count]) count++;
+  return count;
+}

@@ -7,6 +7,7 @@ import { useEntryCounts } from "../sources/entry-counts.ts";
 import { ChoiceCard } from "./choice-card.tsx";
 import { changeDraft } from "./import-draft.ts";
 import type { Importer } from "./importers.ts";
+import { findNamedAlike } from "./likely-target.ts";
 
 interface TargetChoiceProps {
   readonly importer: Importer;
@@ -14,6 +15,8 @@ interface TargetChoiceProps {
   readonly updatable: readonly UiDatastore[];
   /** The GUID of one, or null for a new source. */
   readonly target: string | null | undefined;
+  /** What the chosen export is called. */
+  readonly exportName?: string;
   /** The records come from the service itself. */
   readonly isFetched?: boolean;
 }
@@ -32,8 +35,14 @@ const HINTS_ON_FILES = {
 export const UPDATE_THERE = "To update another source with it, choose “Update now” there.";
 
 /** Whether the import brings a source up to date or makes a new one. To guess would double records, or mix them. */
-export function TargetChoice({ importer, updatable, target, isFetched = false }: TargetChoiceProps) {
-  const latest = updatable.toSorted((one, other) => Number(other.editedTime) - Number(one.editedTime))[0]!;
+export function TargetChoice({
+  importer,
+  updatable,
+  target,
+  exportName = "",
+  isFetched = false,
+}: TargetChoiceProps) {
+  const likeliest = findNamedAlike(exportName, updatable)!;
   const isSingle = updatable.length === 1;
   const counts = useEntryCounts();
   const hints = isFetched ? HINTS_ON_SERVICES : hintsFor(importer);
@@ -45,12 +54,12 @@ export function TargetChoice({ importer, updatable, target, isFetched = false }:
       <RadioGroup.Root
         aria-labelledby="target"
         value={target === undefined ? "" : target === null ? "new" : "update"}
-        onValueChange={(value) => changeDraft({ target: value === "new" ? null : latest.guid })}
+        onValueChange={(value) => changeDraft({ target: value === "new" ? null : likeliest.guid })}
         className="grid gap-2 sm:grid-cols-2"
       >
         <ChoiceCard
           value="update"
-          label={isSingle ? `Update “${latest.name}”` : "Update a source"}
+          label={isSingle ? `Update “${likeliest.name}”` : "Update a source"}
           hint={hints.update}
         />
         <ChoiceCard value="new" label="Make a new source" hint={hints.make} />
