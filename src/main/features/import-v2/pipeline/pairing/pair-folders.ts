@@ -55,7 +55,7 @@ const FIND_FOLDERS = `
       NOT EXISTS (SELECT 1 FROM previous_state WHERE ${liesWithin("new_folder")}),
       EXISTS (
         SELECT 1 FROM gone_entry AS old JOIN new_entry AS new ON new.type = old.type
-        WHERE old.uid = old_folder AND new.uid = new_folder
+        WHERE old.uid = old_folder AND new.uid = new_folder AND new.folder IS NOT old_folder
       ))
   ORDER BY received DESC`;
 

@@ -322,6 +322,13 @@ it("finds a folder again by most of what lay in it, and there all files by their
   expect(gone).toEqual([]);
 });
 
+it("takes no folder for the one that holds it, though that has lost all files to it", async () => {
+  const before = { all: folder(), a: note(LONG, "all"), b: note(OTHER, "all") };
+  const now = { new: folder("all"), c: note(LONG, "new"), d: note(OTHER, "new") };
+  const { renamed } = await pair(before, now);
+  expect(renamed).toEqual({ a: "c", "a#0": "c#0", b: "d", "b#0": "d#0" });
+});
+
 it("finds a file again in a mail that was fetched anew, although it has another extension now", async () => {
   const withFile = (name: string, filename: string) => ({
     [name]: mail("<1>", "The plan"),
