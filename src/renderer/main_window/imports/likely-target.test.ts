@@ -10,6 +10,7 @@ const SOURCES = [
 it.each([
   ["notes June.zip", "Notes May"],
   ["Export-3c4d.zip", "Diary"],
+  ["3c4d-1f2e.zip", "Diary"],
   ["Recipes", "Recipes"],
   ["2026.zip", "Recipes"],
 ])("offers to update the source that an export is called like: %s", (exportName, expected) => {

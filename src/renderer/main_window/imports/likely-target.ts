@@ -1,7 +1,7 @@
 import type { UiDatastore } from "../../../../shared/data-grid/ui-datastore.ts";
 import { isSamePlace } from "../../../../shared/datasources/is-same-place.ts";
 import type { Importer } from "./importers.ts";
-import { type FoundExport, isOwnFolder } from "./recognise-export.ts";
+import { type FoundExport, isOwnFolder, nameWithoutEnding } from "./recognise-export.ts";
 
 /** The source that was read from the same place. Several files have none together. */
 export const findOfSamePlace = (
@@ -40,17 +40,20 @@ export function findNamedAlike<Source extends Pick<UiDatastore, "name" | "source
 ): Source | undefined {
   const likenessOf = ({ name, sourceUri }: Source) => {
     const readFrom = sourceUri?.split(/[\\/]/).findLast(Boolean) ?? "";
-    return Math.max(...[name, readFrom].map((each) => countSharedStart(each, exportName)));
+    return Math.max(...[name, readFrom].map((each) => countShared(each, exportName)));
   };
   return sources.toSorted(
     (one, other) => likenessOf(other) - likenessOf(one) || Number(other.editedTime) - Number(one.editedTime),
   )[0];
 }
 
-function countSharedStart(one: string, other: string): number {
-  const letters = one.toLowerCase();
-  const others = other.toLowerCase();
-  let count = 0;
-  while (count < letters.length && letters[count] === others[count]) count++;
-  return count;
+/** How many letters two names have in common at their beginning and their end. */
+function countShared(one: string, other: string): number {
+  const [letters = [], others = []] = [one, other].map((name) => [...nameWithoutEnding(name).toLowerCase()]);
+  const most = Math.min(letters.length, others.length);
+  let start = 0;
+  while (start < most && letters[start] === others[start]) start++;
+  let end = 0;
+  while (end < most - start && letters.at(-1 - end) === others.at(-1 - end)) end++;
+  return start + end;
 }
