@@ -26,9 +26,25 @@ export function findLikelyTarget(
   if (ofAccount) return ofAccount.guid;
   const ofSamePlace = findOfSamePlace(found, importer, updatable);
   if (found.isProven && ofSamePlace) return ofSamePlace.guid;
-  // A person may keep several notebooks.
-  return isOwnFolder(found, importer) ? null : undefined;
+  // A person may keep several notebooks, but "Notes 2026" can hold those of "Notes 2025" as they are now.
+  const isKnownByName = !found.folderContents && updatable.some((source) => isOfSeries(found.name, source));
+  return isOwnFolder(found, importer) && !isKnownByName ? null : undefined;
 }
+
+/** Whether a source is called like a folder, or was read from one that was, but for a date, a number or the like. */
+function isOfSeries(folderName: string, { name, sourceUri }: UiDatastore): boolean {
+  const series = nameSeries(folderName);
+  return series !== "" && [name, nameInPath(sourceUri)].some((each) => nameSeries(each) === series);
+}
+
+/** "notes" for "Notes 2026-05" and "Notes (3f2a).zip". */
+const nameSeries = (name: string): string =>
+  nameWithoutEnding(name)
+    .toLowerCase()
+    .replace(/[\p{L}\p{N}]*\p{N}[\p{L}\p{N}]*/gu, "")
+    .replace(/[^\p{L}]/gu, "");
+
+const nameInPath = (path: string | null): string => path?.split(/[\\/]/).findLast(Boolean) ?? "";
 
 /**
  * The source that is called most like an export, or was read from one that is: "Notes May" for "Notes June.zip". Of several, the
@@ -38,10 +54,8 @@ export function findNamedAlike<Source extends Pick<UiDatastore, "name" | "source
   exportName: string,
   sources: readonly Source[],
 ): Source | undefined {
-  const likenessOf = ({ name, sourceUri }: Source) => {
-    const readFrom = sourceUri?.split(/[\\/]/).findLast(Boolean) ?? "";
-    return Math.max(...[name, readFrom].map((each) => countShared(each, exportName)));
-  };
+  const likenessOf = ({ name, sourceUri }: Source) =>
+    Math.max(...[name, nameInPath(sourceUri)].map((each) => countShared(each, exportName)));
   return sources.toSorted(
     (one, other) => likenessOf(other) - likenessOf(one) || Number(other.editedTime) - Number(one.editedTime),
   )[0];
