@@ -165,6 +165,21 @@ it("brings what was edited before an earlier version has unpacked the last archi
   expect(find()).toEqual([{ content: "All of Tea, and more" }]);
 });
 
+it("keeps files from elsewhere at their place where an earlier version has left no folder above them", async () => {
+  const source = await importSource("filesystem", ["ann", "bob"]);
+  const { db } = vault.client;
+  const root = `filesystem:${join(vault.folder, "source")}`;
+  db.run("UPDATE block SET source_uid = replace(source_uid, ?, ?)", root, `${root}/other`);
+  db.run("UPDATE block SET metadata = json_set(metadata, '$.sourceFile', 'other') WHERE container IS NULL");
+  const other = { name: "other/", path: join(vault.folder, "other"), checksum: "" };
+  createQueryBuilderDatastoreMetadataKv(db).write(1, "sourceFiles", JSON.stringify([other]));
+  const list = () =>
+    db.all("SELECT _id, source_uid FROM block WHERE source_uid LIKE 'filesystem:%' ORDER BY _id");
+  const before = list();
+  await source.update(["ann", "bob"], { at: "other" });
+  expect(list()).toEqual(before);
+});
+
 it("keeps what an empty folder held, and all while a drive in it is away", async () => {
   const source = await importSource("filesystem", ["ann", "bob", "nas/cid"]);
   await source.update([]);

@@ -47,9 +47,16 @@ interface EarlierBlocks {
   readonly recallDocument?: (uid: string) => Promise<EarlierDocument | undefined>;
 }
 
-/** The name of an imported folder itself, with which those of all that is in it begin. */
+/**
+ * The name of an imported folder itself, with which those of all that is in it begin. It may have no block any more: then the
+ * first is a folder from elsewhere, which tells its own place in it.
+ */
 export const FIND_ROOT_UID = `
-  SELECT source_uid AS uid FROM block
+  SELECT coalesce(
+    iif(container IS NULL AND json_valid(metadata), substr(source_uid, 1, length(source_uid) - length(metadata ->> '$.sourceFile') - 1), NULL),
+    source_uid
+  ) AS uid
+  FROM block
   WHERE datastore = ? AND source_uid >= 'filesystem:' AND source_uid < 'filesystem;'
   ORDER BY source_uid LIMIT 1`;
 
