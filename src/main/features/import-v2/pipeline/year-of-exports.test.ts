@@ -72,8 +72,8 @@ beforeEach(async () => {
 });
 
 /** All go into one source. */
-async function read(kind: Kind, path: string, takesOutMissing = false) {
-  const request = { datasourceName: kind, takesOutMissing, ...(datastoreId && { datastoreId }) };
+async function read(kind: Kind, path: string, input: Partial<ImportInput> = {}) {
+  const request = { datasourceName: kind, ...input, ...(datastoreId && { datastoreId }) };
   const { result } = await runInThread(vault, { ...request, ...(await describeExport(path, kind)) }, proceed);
   if (!result.data.success) throw new Error(result.data.error.message);
   datastoreId = result.data.datastoreGuid;
@@ -182,6 +182,37 @@ it.each(DOCUMENTS)("goes on in the folder that came in an archive: %s", async (k
   expect(listEntries(kind)).toEqual(Object.fromEntries(edited));
 });
 
+it.each(ALL_KINDS)("goes on with a folder in the latest export: %s", async (kind) => {
+  const [writeFile] = KINDS[kind];
+  const exports = join(vault.folder, "exports");
+  for (const name of ["Export 1", "Export 2"]) {
+    for (const title of NOTES) await writeFile(join(exports, name), title, write(title));
+    await read(kind, join(exports, name));
+  }
+  const before = listEntries(kind);
+  await writeFile(join(exports, "Export 2"), "Home/Cat", write("Cat", ", with more"));
+  await read(kind, join(exports, "Export 2/Home"));
+  const edited = Object.entries(before).map(([id, [title, text]]) => {
+    return [id, [title, title === "Cat" ? write("Cat", ", with more") : text]];
+  });
+  expect(listEntries(kind)).toEqual(Object.fromEntries(edited));
+});
+
+it("keeps what was renamed and edited since the export that a schedule reads", async () => {
+  const exports = join(vault.folder, "exports");
+  const bring = async (name: string, song: string, more = "") => {
+    const others = NOTES.filter((title) => title !== "Song").map((title) => [`${title}.md`, write(title)]);
+    writeFiles(join(exports, name), { ...Object.fromEntries(others), [song]: write("Song", more) });
+    await read("filesystem", join(exports, name));
+  };
+  await bring("Export 1", "Song.md");
+  await bring("Export 2", "Psalm.md");
+  await bring("Export 3", "Psalm.md", ", with more");
+  const before = listEntries("filesystem");
+  await read("filesystem", join(exports, "Export 1"), { importType: "auto" });
+  expect(listEntries("filesystem")).toMatchObject(before);
+});
+
 it.each(ALL_KINDS)(
   "takes out what is missing once a person says so, and keeps the others: %s",
   async (kind) => {
@@ -196,12 +227,12 @@ it.each(ALL_KINDS)(
       [string, unknown],
     ];
     rmSync(join(folder, `Rye${ending}`));
-    await read(kind, folder, true);
+    await read(kind, folder, { takesOutMissing: true });
     expect(listEntries(kind)).toEqual({ [tea]: ["Tea", write("Tea")] });
     // Of so few notes, nobody can tell by themselves that they are the next state.
     await writeFile(folder, "Tea", write("Tea", ", with more"));
     const archive = await packFolder(folder);
-    await read(kind, archive, true);
+    await read(kind, archive, { takesOutMissing: true });
     expect(await read(kind, archive)).toMatchObject(UNCHANGED);
     expect(listEntries(kind)).toEqual({ [tea]: ["Tea", write("Tea", ", with more")] });
   },

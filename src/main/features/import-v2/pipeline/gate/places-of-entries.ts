@@ -20,9 +20,11 @@ const KEEP_MARKS = `
   FROM previous_state AS old
   WHERE old.source_uid = new_state.source_uid AND old.is_entry AND ${isFromElsewhere("old")}`;
 
+// What was renamed there has its former name at the source's own place.
 const MARK_NEW = `
   UPDATE new_state SET metadata = ${setPlaces("json_array(?)")}
-  WHERE is_entry AND NOT EXISTS (SELECT 1 FROM previous_state AS old WHERE old.source_uid = new_state.source_uid)`;
+  WHERE is_entry AND NOT EXISTS (
+    SELECT 1 FROM previous_state AS old WHERE old.source_uid = new_state.source_uid AND old.previous_uid IS NULL)`;
 
 const MARK_KEPT = `
   UPDATE new_state SET metadata = ${setPlaces("json_array()")}

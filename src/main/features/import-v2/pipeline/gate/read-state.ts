@@ -107,15 +107,14 @@ export function noteReadState(
   createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, KEY, JSON.stringify(states));
 }
 
-/** What was read last at a place, as a person may have said though it bears no sign of that. */
-export function findStateReadAt(
-  place: string,
+/** Where each folder was read last, by that with which the names of its entries begin. */
+export function listPlacesRead(
   vault: QueryConnection,
   datastoreId: number,
-): string | undefined {
-  if (hasGoneBack(vault, datastoreId)) return undefined;
+): readonly Pick<ReadState, "start" | "place">[] {
+  if (hasGoneBack(vault, datastoreId)) return [];
   const { last } = readStates(vault, datastoreId);
-  return Object.keys(last).find((start) => last[start]!.place === place);
+  return Object.entries(last).map(([start, { place }]) => ({ start, place }));
 }
 
 function readStates(vault: QueryConnection, datastoreId: number): ReadStates {
