@@ -1,4 +1,4 @@
-import { rmSync, utimesSync } from "node:fs";
+import { renameSync, rmSync, utimesSync } from "node:fs";
 import { basename, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
@@ -197,6 +197,26 @@ it.each(ALL_KINDS)("goes on with a folder in the latest export: %s", async (kind
   });
   expect(listEntries(kind)).toEqual(Object.fromEntries(edited));
 });
+
+it.each(DOCUMENTS)(
+  "takes no folder from elsewhere for the source's own once both have moved: %s",
+  async (kind) => {
+    const [writeFile] = KINDS[kind];
+    const exports = join(vault.folder, "exports");
+    for (const name of ["Notes", "Recipes"]) {
+      for (const title of NOTES)
+        await writeFile(join(exports, name), `${title} of ${name}`, write(title, name));
+      await read(kind, join(exports, name));
+    }
+    const before = listEntries(kind);
+    renameSync(exports, join(vault.folder, "moved"));
+    await read(kind, join(vault.folder, "moved/Recipes"));
+    expect(listEntries(kind)).toEqual(before);
+    expect(vault.client.db.get("SELECT source_uri FROM datastore")).toEqual({
+      source_uri: join(exports, "Notes"),
+    });
+  },
+);
 
 it("keeps what was renamed and edited since the export that a schedule reads", async () => {
   const exports = join(vault.folder, "exports");

@@ -153,7 +153,7 @@ export class EarlierSource {
     const told = this.#placesRead.find((each) => each.place === place)?.start;
     const starts = ["", ...this.folders.map(({ name }) => name), ...this.listOtherPlaces()];
     for (const start of told === undefined ? new Set(starts) : [told]) {
-      const top = this.#findRenamedTop(place, content, start);
+      const top = this.#findRenamedTop(place, content, start, starts);
       const locate = (path: string) => start + renameTop(path, top);
       if (told === undefined && !(await isNextStateOf(content, locate, this, context))) continue;
       this.#nextStateOf = start;
@@ -163,11 +163,18 @@ export class EarlierSource {
     }
   }
 
-  #findRenamedTop(place: string, content: FolderContent, start: string): RenamedTop | undefined {
+  #findRenamedTop(
+    place: string,
+    content: FolderContent,
+    start: string,
+    starts: readonly string[],
+  ): RenamedTop | undefined {
     // There, folders are entries of their own.
     if (isOfFiles(this.#context)) return undefined;
     const formerName = start.slice(0, -1) || (this.findFolderName() ?? basename(this.place));
-    return findRenamedTop(content, start, [formerName, basename(place)], this);
+    // What lies in "Recipes/" may have come from a folder of that name.
+    const names = [formerName, basename(place)].filter((name) => !starts.includes(`${start}${name}/`));
+    return findRenamedTop(content, start, names, this);
   }
 
   /** With which the names of what lies in the chosen folder begin, if it is the next state of one. "" for the source's own. */
