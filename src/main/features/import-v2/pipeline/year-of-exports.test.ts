@@ -1,4 +1,4 @@
-import { renameSync, rmSync, utimesSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, utimesSync } from "node:fs";
 import { basename, join } from "node:path";
 import { beforeEach, describe, expect, it } from "vitest";
 import type { ImportInput } from "../../../../../shared/imports/import-input.ts";
@@ -217,6 +217,27 @@ it.each(DOCUMENTS)(
     });
   },
 );
+
+it.each(DOCUMENTS)("tells the age of a folder by no other that came in an archive: %s", async (kind) => {
+  const [writeFile, ending] = KINDS[kind];
+  const exports = join(vault.folder, "exports");
+  const bring = async (name: string, day: number, more = "") => {
+    for (const title of NOTES.map((each) => `${each} of ${name}`)) {
+      await writeFile(join(exports, name), title, write(title, more));
+      const time = new Date(FIRST_DAY_MS + day * DAY_MS);
+      utimesSync(join(exports, name, title + ending), time, time);
+    }
+    await read(kind, join(exports, name));
+  };
+  await bring("Notes", 1);
+  await bring("Recipes", 9);
+  mkdirSync(join(vault.folder, "packed"));
+  renameSync(join(exports, "Recipes"), join(vault.folder, "packed/Recipes"));
+  await read(kind, await packFolder(join(vault.folder, "packed")));
+  await bring("Notes", 5, ", with more");
+  const edited = Object.values(listEntries(kind)).filter(([, text]) => text?.endsWith(", with more"));
+  expect(edited).toHaveLength(NOTES.length);
+});
 
 it("keeps what was renamed and edited since the export that a schedule reads", async () => {
   const exports = join(vault.folder, "exports");

@@ -64,14 +64,14 @@ export interface RenamedTop {
  */
 export function findRenamedTop(
   { paths, nameEntries }: FolderContent,
-  start: string,
+  locate: (path: string) => string,
   formerNames: readonly string[],
   source: Pick<EarlierSource, "hasTexts">,
 ): RenamedTop | undefined {
   const [first = ""] = /^[^/]+\//.exec(paths[0] ?? "") ?? [];
   const now = paths.every((path) => path.startsWith(first)) ? first : "";
   const countKnown = (top?: RenamedTop) =>
-    nameEntries((path) => start + renameTop(path, top)).filter((uid) => source.hasTexts(uid)).length;
+    nameEntries((path) => locate(renameTop(path, top))).filter((uid) => source.hasTexts(uid)).length;
   const folders = formerNames.map((name) => `${name.replace(/\.zip$/i, "")}/`);
   const tops = ["", ...folders].map((before) => ({ before, now }));
   let most = countKnown();
