@@ -22,7 +22,7 @@ import { cleanupTemporaryResourceDirs } from "./cleanup-temporary-resource-dirs.
 import type { ContextPipelineStage } from "./context-pipeline-stage.ts";
 import type { DiffMetadata } from "./diff-strategy.ts";
 import { findReadPlace } from "./followed-place.ts";
-import { judgeReadState, noteReadState } from "./gate/read-state.ts";
+import { judgeReadState, noteAgeOfCopy, noteReadState } from "./gate/read-state.ts";
 import { describeImportedDatastore, type ImportedDatastore, toEventContext } from "./imported-datastore.ts";
 import { noteSettings } from "./kept-settings.ts";
 import { highestEventSequence } from "./next-event-sequence.ts";
@@ -182,6 +182,7 @@ export class CleanupStage implements ContextPipelineStage {
       "eventSequence",
       resolveEventSequence({ fsAllocatedSequence, dbCountSequence, importId, datastoreGuid, logger }),
     );
+    noteAgeOfCopy(context, this.#dbClient.db);
     return event;
   }
 

@@ -1,4 +1,4 @@
-import { rmSync, statSync } from "node:fs";
+import { rmSync, statSync, utimesSync } from "node:fs";
 import { basename, join } from "node:path";
 import { beforeEach, expect, it } from "vitest";
 import { NO_REWIND } from "../../../../../../shared/channels/datastore.ts";
@@ -137,6 +137,42 @@ it("repairs a note from the newest of its states in the archive", PATIENCE, asyn
   await bring("evernote", { "Travel.enex": notebook("1", "Rome") }, "Travel.enex");
   await repairDamage();
 });
+
+it(
+  "reads the newest notes anew, also if an older export had changed nothing before them",
+  PATIENCE,
+  async () => {
+    const names = ["Cat", "Oslo", "Rent", "Rye", "Tea"];
+    const write = (day: number, tea: string): Files =>
+      Object.fromEntries(
+        names.map((name) => [`${day}/${name}.md`, name === "Tea" ? tea : `All there is on ${name}`]),
+      );
+    const bringDay = async (day: number, tea: string) => {
+      writeFiles(folder, write(day, tea));
+      for (const name of names) utimesSync(join(folder, `${day}/${name}.md`), day * 1000, day * 1000);
+      await bring("markdown", {}, `${day}`);
+    };
+    await bringDay(1000, "Tea is black");
+    await bringDay(2000, "Tea is black and strong");
+    await bringDay(1000, "Tea is black");
+    await bringDay(3000, "Tea is black, strong and hot");
+    const before = blocks();
+    expect(before.map(({ content }) => content)).toContain("Tea is black, strong and hot");
+    started.vault().run("UPDATE block SET content = 'Damaged' WHERE content LIKE 'Tea is%'");
+    await repair();
+    expect(blocks()).toEqual(before);
+    // This one has a note that is new to the vault, so it leaves a copy.
+    writeFiles(folder, { "1000/Home.md": "All there is at home" });
+    utimesSync(join(folder, "1000/Home.md"), 1_000_000, 1_000_000);
+    await bringDay(1000, "Tea is black");
+    const after = blocks();
+    expect(after.length).toBeGreaterThan(before.length);
+    for (const _ of ["the copy of the export", "that of the repair"]) {
+      await repair();
+      expect(blocks()).toEqual(after);
+    }
+  },
+);
 
 it(
   "removes nothing once copies are gone that an earlier state needs, and clears no more",

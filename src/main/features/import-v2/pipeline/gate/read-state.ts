@@ -88,23 +88,37 @@ export const getReadState = (context: PipelineContext): ReadState | undefined =>
 export const isOfFiles = ({ refs }: Pick<PipelineContext, "refs">): boolean =>
   refs.datasourceName === FILESYSTEM.id;
 
-/** The next import goes by it, and repairs do, which read the copy of this one. */
+/** The next import goes by it. */
 export function noteReadState(
   context: PipelineContext,
   vault: QueryConnection,
   readPlace: ReadPlace | undefined,
 ): void {
   const state = getReadState(context);
-  const { datastoreId = 0, eventSequence } = context.refs;
-  if (!state || isRepair(context)) return;
+  if (!state || state.isOlder || isRepair(context)) return;
   // Once files were read at two places, none of these tells how all of them are.
   if (isOfFiles(context) && !state.isOfSamePlace && readPlace?.isOwn) return;
-  const { last, older } = readStates(vault, datastoreId);
+  const { last, older } = readStates(vault, context.refs.datastoreId!);
   const { start, place, newestFile } = state;
-  const states: ReadStates = state.isOlder
-    ? { last, older: [...older, eventSequence ?? 0] }
-    : { last: { ...last, [start]: { place, newestFile: Math.min(newestFile, Date.now()) } }, older };
-  createQueryBuilderDatastoreMetadataKv(vault).write(datastoreId, KEY, JSON.stringify(states));
+  const newest = { place, newestFile: Math.min(newestFile, Date.now()) };
+  writeStates({ last: { ...last, [start]: newest }, older }, context, vault);
+}
+
+/**
+ * Repairs go by it, which read the copy that an import leaves. To be called once its package has a number: one that changes
+ * nothing leaves none, and that number goes to the next.
+ */
+export function noteAgeOfCopy(context: PipelineContext, vault: QueryConnection): void {
+  const { datastoreId = 0, eventSequence } = context.refs;
+  const { last, older } = readStates(vault, datastoreId);
+  const isOlder = getReadState(context)?.isOlder === true;
+  if (typeof eventSequence !== "number" || older.includes(eventSequence) === isOlder) return;
+  const others = older.filter((sequence) => sequence !== eventSequence);
+  writeStates({ last, older: isOlder ? [...others, eventSequence] : others }, context, vault);
+}
+
+function writeStates(states: ReadStates, { refs }: PipelineContext, vault: QueryConnection): void {
+  createQueryBuilderDatastoreMetadataKv(vault).write(refs.datastoreId!, KEY, JSON.stringify(states));
 }
 
 /** Where each folder was read last, by that with which the names of its entries begin. */
